@@ -1,5 +1,4 @@
-// The board-configuration files in memory. A file's index is its place here, and its name in the
-// command language.
+// The loaded board-configuration files. Commands refer to a file by its index here.
 
 #pragma once
 
@@ -9,21 +8,21 @@
 #include <string>
 #include <vector>
 
-// A value is a list of words; one that is not assigned has none. A newline inside quotes is the
-// word "\n", and ends a line of the value.
+// The words of a value; none if the variable is not assigned. A newline in quotes is the word "\n",
+// which ends a line of the value.
 using word_list = std::vector<std::string>;
 
 struct bcfgfile {
     std::string path;
-    std::string version_text; // " (TYPE - version 1.2)", as the driver object tells it
+    std::string version_text; // from the driver object, such as " (TYPE - version 1.2)"
     int BCFGVERSION = -1;
-    int FullDSP = -1; // 1 when a driver object lies beside the file
+    int FullDSP = -1; // 1 if a driver object is beside the file
     std::array<word_list, MAX_BCFG_VARIABLES> values;
 };
 
 constexpr int MAXDRIVERS = 500;
 
-// Those below bcfgfileindex are accepted; the one there is the one that is being loaded.
+// Files below bcfgfileindex are accepted. The one at bcfgfileindex is being loaded.
 inline std::array<bcfgfile, MAXDRIVERS> bcfgfiles;
 inline int bcfgfileindex = 0;
 
@@ -32,10 +31,10 @@ struct rejected_file {
     unsigned reasons;
 };
 
-inline std::vector<rejected_file> rejectlist; // the newest last
+inline std::vector<rejected_file> rejectlist; // newest last
 
-// 1 when a word of the value holds the text (with SUBSTRING), or has it between blanks; 0 when
-// none does, -1 when there is no value.
+// Returns 1 if a word of the value contains text (with substring: anywhere, else between blanks), 0
+// if none does, -1 if there is no value.
 int HasString(int index, int slot, const std::string& text, bool substring);
 bool has_word(int index, int slot, const std::string& text);
 
@@ -45,8 +44,8 @@ void DefineSymbol(int index, int slot, const std::string& text);
 // Forgets all files but the rejected ones.
 void unloadall(bool reply);
 
-// The bus_bit of a bus name, which becomes upper-case; 0 with a notice for others.
+// Returns the bus_bit of a bus name, which becomes upper case; 0, with a notice, for other names.
 int bcfgbustype(std::string& name);
 
-// The buses of all words of BUS.
+// The bus_bits in the file's BUS.
 int file_buses(int index);

@@ -44,7 +44,7 @@ static bool gather_entry(installation& install)
     return true;
 }
 
-// What a choice does beyond the board's key.
+// Applies a choice that affects more than the board.
 static void apply_choice(installation& install, const custom_choice& row)
 {
     if (row.scope == "DRIVER" || row.scope == "GLOBAL")
@@ -81,7 +81,7 @@ static void gather_description(installation& install)
     };
     record_variable("NIC_CARD_NAME", NAME);
     record_variable("TOPOLOGY", TOPOLOGY);
-    // A dependency is looked for with the blank after it.
+    // Searches for a dependency include the blank after it.
     if (const word_list modules = all_words(install.index, DEPEND); !modules.empty())
         install.record_text("NIC_DEPEND", join(modules) + " ");
     install.record_text("BCFGPATH", bcfgfiles[install.index].path);

@@ -1,12 +1,12 @@
-// What idinstall tells the resource manager of a board.
+// Records a board in the resource manager, for idinstall.
 
 #pragma once
 
 #include "installation.hpp"
 
-// Gathers the board's resources, the values of its driver's System entry, the user's choices for custom
-// parameters, and what later commands read back.
+// Gathers the board's resources, the values of its driver's System entry, the user's choices for
+// custom parameters, and values that later commands read.
 bool DoResmgrStuff(installation& install);
 
-// Writes all that was gathered, at the board's key and at a new backup key, or nothing.
+// Writes all of this at the board's key and at a new backup key, or writes nothing.
 bool record_board(installation& install);

@@ -1,6 +1,6 @@
-// Each configured board has a backup key that records what it was. A board that has moved gets its
-// configuration again at its new key. For one that is gone the network must not start, since frames
-// would go out on the wrong board.
+// Each configured board has a backup key with its parameters. If a board has moved, they are copied
+// to its new key. If a board is missing, the network must not start, because frames would go out on
+// the wrong board.
 
 #include "boot_check.hpp"
 
@@ -28,7 +28,7 @@ struct missing_board {
     bool is_solved = false;
 };
 
-// The keys are looked at twice when boards are missing; what is odd about them is told once.
+// If boards are missing, the keys are checked twice, but notices are printed only once.
 struct findings {
     std::vector<missing_board> missing;
     word_list notices;
@@ -39,7 +39,7 @@ struct recorded_value {
     std::string value;
 };
 
-// What a backup key recorded; false when it lacks something, which is noticed.
+// Reads a backup key's record. Returns false, with a notice, if a value is missing.
 static bool read_record(int key, std::vector<recorded_value>& record, findings& found)
 {
     for (recorded_value& row : record) {
@@ -91,11 +91,11 @@ static std::vector<int> keys_of(key_kind kind)
     return keys;
 }
 
-// A board without a driver may be a missing one in another place.
+// A board without a driver may be a missing board that has moved.
 static bool find_moved_boards(std::vector<missing_board>& missing)
 {
     for (int key : keys_of(key_kind::unclaimed)) {
-        // An installation that was interrupted leaves a backup key without a driver.
+        // An interrupted installation leaves a backup key without a driver.
         if (is_set(value_at(self, key, "REALKEY,s")))
             continue;
         const std::string identity = value_at(self, key, "BRDID");
@@ -112,7 +112,7 @@ static bool find_moved_boards(std::vector<missing_board>& missing)
     return true;
 }
 
-// An element may have been configured on another board since.
+// The element may have been configured on another board since then.
 static bool relink_elements(std::vector<missing_board>& missing)
 {
     for (missing_board& board : missing) {
@@ -214,7 +214,7 @@ static void tell(const findings& found)
         notice("%s", text.c_str());
 }
 
-// The disk may still be read-only: it is written only when a board has moved.
+// The disk may still be read-only, so nothing is written unless a board is missing.
 static bool check_backup_keys(std::vector<missing_board>& missing)
 {
     findings found = find_missing_boards();
@@ -224,7 +224,7 @@ static bool check_backup_keys(std::vector<missing_board>& missing)
     }
     resmgr_session session(self, for_both);
     if (session)
-        found = find_missing_boards(); // somebody may have changed the boards since
+        found = find_missing_boards(); // the boards may have changed meanwhile
     tell(found);
     missing = std::move(found.missing);
     if (!OpGotError && find_moved_boards(missing) && relink_elements(missing))
@@ -261,6 +261,6 @@ int CheckResmgrAndDevs(const std::string& argument)
     failed("\a\aNOT STARTING DLPID UNTIL PROBLEM IS SOLVED\a\a");
     failed("\aTHIS PREVENTS FRAMES FROM GOING OUT ON WRONG CARD\a");
     if (isatty(STDERR_FILENO))
-        sleep(5); // for the reader at the console
+        sleep(5); // time to read the messages on the console
     return 1;
 }

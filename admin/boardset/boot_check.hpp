@@ -1,8 +1,8 @@
-// The check at system start: is every network board that was configured still there?
+// Checks at system start whether all configured network boards are still there.
 
 #pragma once
 
 #include <string>
 
-// The status that the program ends with: 1 keeps the network daemon from starting.
+// Returns the program's exit status: 1 keeps the network daemon from starting.
 int CheckResmgrAndDevs(const std::string& argument);

@@ -1,11 +1,11 @@
-// Modules that are needed in the link kit only while a verify routine runs.
+// Puts modules into the link kit while a verify routine runs.
 
 #pragma once
 
 #include "values.hpp"
 
-// Has a driver and the dlpi module in the link kit until the end of a block. Those that were not there
-// before are taken out again. The driver's package lies beside its board-configuration file.
+// Keeps a driver and the dlpi module in the link kit while the object exists, then removes those
+// that it added. The driver's package is beside its board-configuration file.
 class borrowed_modules {
 public:
     borrowed_modules(const std::string& driver, const std::string& file);
@@ -18,6 +18,6 @@ public:
 private:
     bool ensure(const std::string& module, const std::string& file);
 
-    word_list installed; // the latest first
+    word_list installed; // newest first
     bool is_ready;
 };

@@ -1,4 +1,4 @@
-// Prints what the firmware tells of a board: 0, or -1 with an error.
+// Print a board's firmware data. Return 0, or -1 with an error.
 
 #pragma once
 
@@ -11,11 +11,11 @@ int ca_print_pci(int key, bool is_long, unsigned devconfig);
 int ca_print_eisa(int key, bool is_long, unsigned devconfig);
 int ca_print_mca(int key, bool is_long, unsigned devconfig);
 
-// The configuration records of an EISA slot.
+// Prints the configuration records of an EISA slot.
 void ca_eisa_parse_nvm(int slot, const unsigned char* data, size_t length);
 
-// A PCI class code in words.
+// Describes a PCI class code in words.
 std::string describe_pci_class(unsigned class_code);
 
-// The company behind a PCI vendor identifier, or "Unknown vendor".
+// The company with a PCI vendor ID, or "Unknown vendor".
 std::string pci_vendor(unsigned identifier);

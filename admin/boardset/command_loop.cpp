@@ -37,7 +37,7 @@ class line_scanner {
 public:
     explicit line_scanner(const std::string& line) : line(line) {}
 
-    // The word at the very beginning, which may be a command.
+    // Takes the word at the start of the line, which may be a command.
     std::string first_word()
     {
         if (line.starts_with('?'))
@@ -45,7 +45,7 @@ public:
         return take(run_length(is_word_character));
     }
 
-    // What is wrong with a word, so that the command would do something else than was meant.
+    // An error that could change what the command does; empty if there is none.
     const std::string& fault() const { return damage; }
 
     word_list arguments(argument_style style)
@@ -91,7 +91,7 @@ private:
                (style == argument_style::rest && place == 0);
     }
 
-    // How long the argument is that stands here.
+    // The length of the argument at this position.
     size_t argument_length(argument_style style, size_t place) const
     {
         if (style == argument_style::numbers || style == argument_style::decimal_numbers ||
@@ -107,7 +107,7 @@ private:
     {
         const bool is_rest = is_rest_of_line(style, place);
         if (is_rest && position < line.size())
-            ++position; // the blank before it
+            ++position; // the blank before the argument
         while (position < line.size())
             if (!is_rest && is_blank(line[position]))
                 ++position;
@@ -120,7 +120,7 @@ private:
         return {};
     }
 
-    // Between blanks it does no harm.
+    // A character between blanks does no harm.
     void skip_character()
     {
         const std::string message = text("Unexpected character '%s' in line %d",
@@ -155,7 +155,7 @@ static void run_empty_command()
         failed("BOARDSET_UI_ERR_UNKNOWN_REQ");
 }
 
-// False when the line ends the input.
+// Returns false if the line quits the program.
 static bool run_line(const std::string& line)
 {
     line_scanner scanner(line);

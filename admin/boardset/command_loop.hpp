@@ -1,6 +1,6 @@
-// Reads commands from standard input, a line each, and replies to them.
+// Reads commands from standard input, one per line, and replies to them.
 
 #pragma once
 
-// Until the input ends or a command ends it.
+// Runs until the input ends or a command quits.
 void GetCommands();

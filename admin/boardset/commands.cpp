@@ -1,5 +1,5 @@
-// The table of commands: their names, arguments, help and what they call. Work that takes more than a
-// few lines is in files of its own. The command loop runs what it reads through this table.
+// The table of commands: names, arguments, help and functions. Functions of more than a few lines
+// are in other files.
 
 #include "commands.hpp"
 
@@ -32,7 +32,7 @@
 using arguments = const word_list&;
 using enum argument_style;
 
-// --- Work that needs no more than a few lines ---
+// --- Short commands ---
 
 static int set_more(arguments words)
 {
@@ -42,7 +42,7 @@ static int set_more(arguments words)
     return 0;
 }
 
-// In the base that the number is written in.
+// Accepts decimal, octal and hexadecimal numbers.
 static int number(const std::string& text)
 {
     return static_cast<int>(std::strtoul(text.c_str(), nullptr, 0));

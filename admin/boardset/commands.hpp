@@ -1,4 +1,4 @@
-// The command language: one table of commands, with their arguments, their work and their help.
+// The command language: a table of commands with their arguments, functions and help.
 
 #pragma once
 
@@ -9,27 +9,27 @@ enum class argument_style {
     numbers,
     decimal_numbers,
     symbol_and_numbers,
-    word_and_rest, // the second argument is all that is left of the line
-    rest           // as a single argument
+    word_and_rest, // the second argument is the rest of the line
+    rest           // the whole line is one argument
 };
 
 struct command {
-    const char* names; // the first is the command's own; capitals are accepted too
-    int category;      // of its help
+    const char* names; // the first is the command's own; upper case is accepted too
+    int category;      // of the help
     argument_style style;
-    int fewest, most;       // arguments
-    int message;            // in the catalogue; the text that errors are appended to
-    const char* start_text; // nullptr: "the ... command has failed"
-    int (*work)(const word_list& arguments); // nullptr: ends the input. 0, or a failure
-    const char* failure;                     // that is added to the errors of the work
+    int fewest, most;       // number of arguments
+    int message;            // catalogue number of the text that errors are appended to
+    const char* start_text; // default text; nullptr: "the ... command has failed"
+    int (*work)(const word_list& arguments); // returns 0 or a failure; nullptr: the command quits
+    const char* failure;                     // appended to the errors of work()
     const char* usage;
     const char* help;
 };
 
-// nullptr for other words.
+// Returns nullptr for other words.
 const command* find_command(const std::string& word);
 
-// Does the work, unless the arguments are too few or too many, or there is a fault in them.
+// Runs a command, unless it has too few or too many arguments, or fault is not empty.
 void run_command(const command& wanted, const word_list& arguments, const std::string& fault);
 
 constexpr int any_number = 1000;

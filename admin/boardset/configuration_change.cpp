@@ -35,7 +35,7 @@ configuration_change::configuration_change(const char* operation)
 {
     if (!is_alone)
         return;
-    // A handler, unlike a signal that is ignored, is not passed on to outside commands.
+    // Outside commands inherit ignored signals, but not handlers.
     struct sigaction action {};
     action.sa_handler = [](int signal) { passed_signal = signal; };
     action.sa_flags = SA_RESTART;

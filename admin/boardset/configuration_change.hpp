@@ -1,14 +1,14 @@
-// One board is installed, changed or removed at a time, and none is left half done: what another
-// process has found free may be taken a moment later, and what an interrupt leaves behind blocks the
-// resources of a board for good.
+// Only one process at a time installs, changes or removes a board, and each change is finished or
+// undone. Otherwise two processes could take the same free resources, and an interrupted change
+// could block a board's resources for good.
 
 #pragma once
 
 #include "platform/files.hpp"
 
-// Waits for other processes' changes, up to RMtimeout seconds. Until the end of the block, signals that
-// would end the program only end the outside command that is running; the program's own work goes on,
-// or is undone.
+// Waits up to RMtimeout seconds for other processes' changes. While the object exists, signals that
+// would end the program only end the outside command that is running; the program finishes or
+// undoes its change.
 class configuration_change {
 public:
     explicit configuration_change(const char* operation);
@@ -23,5 +23,5 @@ private:
     bool is_alone;
 };
 
-// After the reply: ends the program if a signal has asked for that meanwhile.
+// Called after the reply: ends the program if such a signal has arrived.
 void obey_passed_signal();

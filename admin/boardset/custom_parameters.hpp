@@ -7,27 +7,27 @@
 #include <string>
 #include <vector>
 
-// How many a file has; -1 for a failure.
+// Returns how many a file has, or -1 on failure.
 int showcustomnum(int index);
 
-// The name of parameter X, the first word of its value; empty, with the fault told, without one.
+// Returns the name of parameter x (the first word of its value), or an empty text with an error.
 std::string custom_name(const char* operation, int index, int x, int count);
 
-// The names of a file's parameters; nothing, with the error, for a failure.
+// Returns the names of a file's parameters, or nothing with an error.
 std::optional<word_list> custom_names(int index);
 
-// Whether all SETTINGS, as IRQ=5, name a resource of ISA boards or a parameter of the file, with the
-// error when not. A slip like irq=5 would change nothing, and be told as a success.
+// Checks that each setting, such as IRQ=5, names an ISA resource or a parameter of the file.
+// Otherwise a typing error like irq=5 would change nothing and report success.
 bool check_names(const char* command, const word_list& settings, int index);
 
-// What a user has chosen for a parameter: its value and the text that was shown for it.
+// A user's choice for a parameter: its value and the text shown for it.
 struct custom_choice {
     std::string name, value, choice;
     std::string scope; // BOARD, DRIVER, PATCH or GLOBAL
 };
 
-// The choices for all parameters of a file, from the arguments of idinstall; nothing, with the error,
-// when one is missing.
+// Reads the choices for all parameters of a file from idinstall's arguments. Returns nothing, with
+// an error, if one is missing.
 std::optional<std::vector<custom_choice>> custom_choices(const word_list& arguments, int index);
 
 int show_custom_count(const std::string& index);

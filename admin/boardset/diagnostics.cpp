@@ -48,7 +48,7 @@ static std::string formatted(const char* format, va_list arguments)
     return result;
 }
 
-// The text that a function with a format gets.
+// Formats the arguments of a function into name.
 #define FORMATTED_TEXT(name, format)                                                               \
     va_list arguments;                                                                             \
     va_start(arguments, format);                                                                   \
@@ -97,7 +97,7 @@ void open_log(const char* path)
 {
     close_log();
     logfilefp = std::fopen(path, "ae");
-    if (!logfilefp) { // told at once: errors of the start reach nobody in quiet mode
+    if (!logfilefp) { // printed at once: quiet mode would hide start-up errors
         Pstderr("boardset: error: can not append to %s; errno=%d\n", path, errno);
         return;
     }
@@ -222,7 +222,7 @@ void fatal(const char* format, ...)
         std::fflush(stream);
     }
     close_log();
-    // A front end reads the message first, and then ends this process.
+    // A front end reads the message, and then ends this process.
     if (tclmode && !isatty(STDOUT_FILENO))
         pause();
     _exit(1);

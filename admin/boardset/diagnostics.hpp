@@ -1,5 +1,5 @@
-// Everything the program says: output with its copy in the log, notices, errors with their
-// reasons, and the text of pending errors that becomes the reply of a failed command.
+// All output of the program: replies, the log, notices, errors with their reasons, and pending
+// errors, which become the reply of a failed command.
 
 #pragma once
 
@@ -27,32 +27,32 @@ enum reason : unsigned {
     bad_ELF = 0x8000,
     bad_DSP = 0x10000,
     no_newline = 0x20000000,
-    notbcfg = 0x40000000,  // alone: an error of the current operation, no fault of a file
-    continued = 0x80000000 // belongs to the error before
+    notbcfg = 0x40000000,  // alone: an error of the current operation, not of a file
+    continued = 0x80000000 // continues the previous error
 };
 
 struct reason_word {
     unsigned bit;
     const char* word;
-    const char* meaning; // nullptr: help does not tell it
+    const char* meaning; // nullptr: not in the help
 };
 
 extern const reason_word reason_words[19];
 
-// "syntax bad_number " and the like.
+// For example "syntax bad_number ".
 std::string words_of(unsigned reasons);
 
-// The board-configuration file that errors are about, and its reasons so far.
+// The board-configuration file being loaded, and the reasons against it so far.
 inline std::string file_being_loaded;
 inline unsigned bcfghaserrors = 0;
 
-// The errors of the current operation; every command begins with none.
+// The errors of the current operation. Each command starts with none.
 inline std::string ErrorMessage;
 inline int OpGotError = 0;
 
 std::string text(const char* format, ...) FORMATTED(1);
 
-// Text of a file or a user without what it could do to a terminal: \r, \033 and \0 as they stand here.
+// Escapes control characters as \r, \033 or \0, because they could harm a terminal.
 std::string visible(const std::string& text);
 
 void open_log(const char* path);
@@ -68,18 +68,18 @@ void Pstderr(const char* format, ...) FORMATTED(1);
 void notice(const char* format, ...) FORMATTED(1);
 void error(unsigned reasons, const char* format, ...) FORMATTED(2);
 
-// Records an error of the current operation; the result is always -1.
+// Records an error of the current operation. Always returns -1.
 int failed(const char* format, ...) FORMATTED(1);
 
-// The same for functions that tell whether all went well: the result is always false.
+// The same for functions that return true on success. Always returns false.
 bool refuse(const char* format, ...) FORMATTED(1);
 
 [[noreturn]] void fatal(const char* format, ...) FORMATTED(1);
 
-// Begins an operation, whose errors are appended to a text: that of the message catalogue, or the
-// default when it has none.
+// Starts an operation. Its errors are appended to this text of the message catalogue, or to the
+// default text if there is none.
 void PrimeErrorBuffer(int number, const std::string& default_text);
 void ClearError();
 
-// Traces to standard error, when one of the debugging bits is on.
+// Prints to standard error if one of these debugging bits is on.
 void trace(int bits, const char* format, ...) FORMATTED(2);

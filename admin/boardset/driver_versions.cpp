@@ -1,5 +1,5 @@
-// Only relocatable 32-bit ELF objects are looked at. An object is stamped in a copy, whose text then
-// takes its place, so that a failure leaves it as it was.
+// Reads only relocatable 32-bit ELF objects. Stamping changes a copy, which then replaces the
+// object, so that a failure leaves the object as it was.
 
 #include "driver_versions.hpp"
 
@@ -43,7 +43,7 @@ static constexpr size_t longest_text = sizeof version_note::version_text - 1;
 
 // --- The object ---
 
-// What is done to an object, its name in messages, and the reason that errors have.
+// An operation on an object: its name, the object's name, and the reason bits of its errors.
 struct purpose {
     const char* name;
     std::string object;
@@ -77,7 +77,7 @@ public:
         return nullptr;
     }
 
-    // 1 with the symbol's text, 0 when there is no such symbol, -1 when it is no static array.
+    // Returns 1 with the symbol's text, 0 if there is no such symbol, -1 if it is no static array.
     int find_symbol_text(const std::string& name, Elf_Scn* symbols, Elf_Scn* strings,
                          std::string& text)
     {
@@ -93,7 +93,7 @@ public:
         return 0;
     }
 
-    // Makes room for a note.
+    // Adds a section for a note.
     version_note* add_note()
     {
         Elf_Scn* names = elf_getscn(elf, names_index);
@@ -204,7 +204,7 @@ private:
         if (!data || symbol.st_value >= data->d_size)
             return false;
         text.clear();
-        if (!data->d_buf) // compilers put an empty text where sections have no data
+        if (!data->d_buf) // compilers can put an empty text into a section without data
             return true;
         const char* start = static_cast<const char*>(data->d_buf) + symbol.st_value;
         text.assign(start, strnlen(start, std::min(data->d_size - symbol.st_value, longest_text)));
@@ -219,7 +219,7 @@ private:
     bool is_good;
 };
 
-// The object's note; nullptr without one, and is_damaged tells of one that nobody can read.
+// Returns the object's note, or nullptr. Sets is_damaged if there is a note that can't be read.
 static version_note* find_note(driver_object& object, const purpose& why, bool& is_damaged)
 {
     is_damaged = false;
@@ -299,8 +299,8 @@ static bool stamp_object(const std::string& copy, const std::string& path, const
     return object.write();
 }
 
-// The object with its note; nothing when it cannot have one. The library wants a file to work on, but
-// the object's own one stays as it is until all is done.
+// Returns the object with its note, or nothing on failure. The ELF library needs a file, so it
+// works on a copy in memory, and the object's own file stays as it is.
 static std::optional<std::string> stamped(const std::string& object, const std::string& path,
                                           const std::string& text)
 {
@@ -366,7 +366,7 @@ static int read_symbol(driver_object& object, const purpose& why, std::string& v
     return found;
 }
 
-// 1 when there is a version, 0 when there is none, -1 for a failure.
+// Returns 1 if there is a version, 0 if there is none, -1 on failure.
 static int read_version(const std::string& path, unsigned reasons, std::string& version)
 {
     const purpose reading = {"getstamp", path, reasons, false};

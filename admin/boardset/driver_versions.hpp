@@ -1,15 +1,15 @@
-// The version of a driver object: a note that the stamp command puts into it, or the driver's own
+// The version of a driver object: from a note that the stamp command adds, or from the driver's own
 // static char _ndversion[].
 
 #pragma once
 
 #include <string>
 
-// Writes the note, and answers.
+// Writes the note, and replies.
 int stamp(const std::string& path, const std::string& version);
 
-// Answers with the version. Without one there is no answer.
+// Replies with the version. Without a version there is no reply.
 int getstamp(const std::string& path);
 
-// Sets the version text of a file's record.
+// Sets version_text in a file's record.
 int GetDriverVersionInfo(int index, const std::string& path);

@@ -1,5 +1,5 @@
-// A slot's records: a header of 12 bytes, and a block of 320 bytes for each function of the board.
-// Within a block, lists of resources have fixed areas; bit 7 of an entry tells that one follows.
+// A slot has a header of 12 bytes, and a block of 320 bytes for each function of the board. Each
+// list of resources has a fixed area there; bit 7 of an entry means that another one follows.
 
 #include "bus_display.hpp"
 
@@ -26,7 +26,7 @@ static void print_board_id(const char* indent, const unsigned char* id)
                 ((id[0] & 3) << 3 | id[1] >> 5) + 0x40, (id[1] & 0x1f) + 0x40, id[2], id[3]);
 }
 
-// Calls PRINT with each entry of an area and its number from 1.
+// Calls print with each entry of an area and its number, from 1.
 template <typename Print>
 static void for_each_entry(const unsigned char* area, size_t area_size, size_t size, Print print)
 {

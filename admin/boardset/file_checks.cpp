@@ -93,7 +93,7 @@ static void check_mandatory_variables(bcfgfile& file)
         error(bad_variable, "BOARD_IDS not applicable for ISA bus");
 }
 
-// A number, or a range of two with "-" between.
+// Accepts a number, or two with "-" between.
 static bool check_number(const std::string& word, const variable& row)
 {
     const int base = row.attributes & hexadecimal ? 16 : 10;
@@ -164,7 +164,7 @@ static void check_bus(bcfgfile& file)
               "bcfg bus=%s, no AUTOCONF=false, and BOARD_IDS not set", name.c_str());
 }
 
-// The name becomes that of files, and marks the keys of the driver's boards.
+// The name is used in file names, and marks the keys of the driver's boards.
 static void check_driver_name(const bcfgfile& file)
 {
     if (file.values[DRIVER_NAME].empty())
@@ -182,7 +182,7 @@ static bool is_rising_range(const std::string& word)
     return std::sscanf(word.c_str(), "%lx-%lx%c", &low, &high, &rest) == 2 && high && low <= high;
 }
 
-// Of ISA boards: for others they are not looked at.
+// Only for ISA boards: others don't use these ranges.
 static void check_ranges(const bcfgfile& file)
 {
     if (!has_word(bcfgfileindex, BUS, "ISA"))

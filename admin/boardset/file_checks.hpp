@@ -1,13 +1,13 @@
-// What a board-configuration file may say, and must have said at its end.
+// Checks the variables of a board-configuration file, each one and all together.
 
 #pragma once
 
 #include "board_files.hpp"
 
-// Gives a variable of the file that is being loaded its value, unless that is an error.
+// Assigns a value to a variable of the file being loaded, unless that is an error.
 void DoAssignment(const std::string& name, const word_list& value);
 
 void check_version();
 
-// Everything that can be told only when the whole file is read.
+// Makes the checks that need the whole file.
 void check_whole_file();

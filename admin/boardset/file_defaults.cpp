@@ -15,7 +15,7 @@ struct driver_interface {
     std::string conformance, type;
 };
 
-// "$interface odi 3.2" in the Master file is conformance 0x320.
+// "$interface odi 3.2" in the Master file means conformance 0x320.
 static driver_interface read_interface(const fs::path& master)
 {
     std::ifstream lines(master);

@@ -1,4 +1,4 @@
-// Files of version 0 leave out what version 1 has to tell.
+// Sets variables that files of version 0 lack, but version 1 has.
 
 #pragma once
 

@@ -38,7 +38,7 @@ int show_drivers()
     return 0;
 }
 
-// False, with the error, when an argument names no loaded file or no variable.
+// Returns false, with an error, if no such file is loaded or the variable is unknown.
 static bool find_value(const std::string& argument, const std::string& name, int& index, int& slot)
 {
     const auto number = whole_number(argument);

@@ -9,8 +9,8 @@ int show_versions();
 int show_locations();
 int show_drivers();
 
-// The value of a variable as one text, in a column of the variable's name.
+// Prints the value of a variable as one text, in a column with the variable's name.
 int show_variable(const std::string& index, const std::string& name, int width);
 
-// The lines of a variable.
+// Prints the lines of a variable.
 int showlines(const std::string& index, const std::string& name);

@@ -1,5 +1,5 @@
-// Everything is checked before anything is changed. What is changed is undone when a later step
-// fails, except that the driver's package stays in the link kit.
+// All checks run before any change. If a later step fails, the changes are undone, but the driver's
+// package stays in the link kit.
 
 #include "install_board.hpp"
 
@@ -35,7 +35,7 @@ using namespace slot;
 
 // --- Checks ---
 
-// A number from 0 to the highest; false, with the error, for anything else.
+// Reads a whole number. Returns false, with an error, for other text.
 static bool read_argument(const installation& install, int place, const char* name, int& number)
 {
     const std::string& text = install.arguments[place];
@@ -232,7 +232,7 @@ static bool put_driver_into_link_kit(installation& install)
     return true;
 }
 
-// "-M e3B -M dlpi ", as idbuild takes them.
+// The arguments of idbuild: "-M e3B -M dlpi ".
 static std::string build_arguments(const word_list& modules)
 {
     std::string text;
@@ -347,7 +347,7 @@ static void reply(const installation& install)
 
 // --- After a failure ---
 
-// Not those of a driver that has boards in service.
+// Keeps the files while the driver still has boards.
 static void remove_listed_files(const installation& install)
 {
     const word_list lines = all_lines(install.index, RM_ON_FAILURE);
@@ -388,7 +388,7 @@ static void clean_up(const installation& install)
         remove_linkset_files(install.interface);
 }
 
-// The boot-time check of the commands that run meanwhile stays away from unfinished records.
+// Makes boot-time checks that outside commands start ignore the unfinished records.
 class no_boot_check {
 public:
     no_boot_check() { setenv("__BOARDSET_NOPOLICEMAN", "1", 1); }
@@ -412,7 +412,7 @@ int idinstall(const word_list& arguments)
     if (is_good) {
         const bool is_silent =
             !FindStringListText(arguments, "__CHARM=").value_or("").starts_with('0');
-        // A success with an error that is pending would never be told.
+        // A pending error would replace the reply of a success.
         is_good = !mdi_printcfg(is_silent ? 0 : 1) && carry_out(install) && !OpGotError;
         mdi_printcfg(1);
     }

@@ -1,5 +1,4 @@
-// One run of idinstall: what its steps learn from each other, and what has to be undone when a
-// later one fails.
+// The state of one idinstall run: data that its steps share, and what to undo if a step fails.
 
 #pragma once
 
@@ -30,28 +29,28 @@ struct installation {
     explicit installation(const word_list& words) : arguments(words) {}
 
     const word_list& arguments;
-    int index = -1; // of the board-configuration file
-    int key = -1; // of the board; one that the firmware did not find has none before it is recorded
+    int index = -1;      // of the board-configuration file
+    int key = -1;        // of the board; -1 until it is recorded, if the firmware did not find it
     int backup_key = -1; // -1: nothing is recorded
-    int net = -1;        // the number of the "net" instance of an MDI driver
-    int boards = 0;      // that the driver had before
-    int number = 0;      // of the board among the driver's
+    int net = -1;        // number of the "net" instance of an MDI driver
+    int boards = 0;      // number of the driver's boards before
+    int number = 0;      // the board's number within its driver
     int failover = 0, lanwan = 0;
 
     std::vector<custom_choice> choices;
     system_entry entry;
     word_list modules;       // new or changed in the link kit
-    bool fullrelink = false; // modules do not do: the whole kernel has to be rebuilt
+    bool fullrelink = false; // the whole kernel must be rebuilt, not only modules
     std::vector<kernel_patch> patches;
     std::string device_path, interface;
 
-    // What the resource manager will be told of the board, all at once at the end.
+    // The board's parameters for the resource manager, written together at the end.
     struct parameter {
         std::string name, value;
     };
     std::vector<parameter> parameters;
 
-    // What a failure has to undo. Each is set before its step: half of that may have happened.
+    // What a failure must undo. Each is set before its step, which may fail halfway.
     bool has_dlpimdi_line = false, has_net_instance = false, has_interface = false;
     bool has_linkset_files = false;
 
@@ -68,7 +67,7 @@ struct installation {
     }
 };
 
-// Where the system keeps what network drivers need.
+// A path in the system's folder for network drivers.
 inline std::string nd_folder(const std::string& name)
 {
     return at("/etc/inst/nd/" + name);

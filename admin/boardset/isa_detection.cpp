@@ -1,5 +1,5 @@
-// A verify routine runs on a key of the resource manager, which holds what is asked for, and then
-// the answer. Its driver has to be in the link kit, and is taken out again if it was not there.
+// A verify routine reads its request from a resource manager key, and writes its answer there. Its
+// driver must be in the link kit; a driver added for this is removed afterwards.
 
 #include "isa_detection.hpp"
 
@@ -49,7 +49,7 @@ static bool set_request(int key, const std::string& name, const std::string& val
     return !status;
 }
 
-// An answer of the firmware, and whether another board uses the same.
+// Reads a value from the driver, and whether another board uses it.
 static found_value read_answer(const verified_driver& driver, int key, const char* parameter,
                                int slot, const char* name)
 {
@@ -63,7 +63,7 @@ static found_value read_answer(const verified_driver& driver, int key, const cha
     return {value, IsParam(slot, value, key) == 1 ? "N" : "Y"};
 }
 
-// As run_verify_routine, with what went wrong told.
+// Like run_verify_routine(), but reports errors.
 static int verify(const verified_driver& driver, int key)
 {
     const int status = run_verify_routine(driver.name, key);
@@ -99,13 +99,13 @@ static bool may_probe(const std::string& ports, int key)
     if (answer || !dangerousdetect)
         return answer > 0;
     notice("isaautodetect: trying i/o %s even though taken in resmgr", ports.c_str());
-    // The machine may not survive it.
+    // The probe can crash the machine.
     std::fflush(nullptr);
     sync();
     return true;
 }
 
-// False when nothing can be asked at all.
+// Returns false if probing is impossible.
 static bool probe(const verified_driver& driver, const std::string& ports,
                   std::vector<found_isa_board>& boards)
 {
@@ -156,13 +156,13 @@ static bool get_boards(const verified_driver& driver, std::vector<found_isa_boar
     const bool is_good = std::all_of(ranges.begin(), ranges.end(), [&](const std::string& ports) {
         return probe(driver, ports, boards);
     });
-    session.give_up(); // the keys were for the probes only
+    session.give_up(); // the keys were only for the probes
     return is_good;
 }
 
 // --- Setting ---
 
-// Runs the verify routine on a key that tells where the board is, with the wanted settings.
+// Runs the verify routine with the board's key and the wanted settings.
 static bool change_settings(const verified_driver& driver, const word_list& arguments,
                             int probe_key, int board_key)
 {
@@ -188,7 +188,7 @@ static bool change_settings(const verified_driver& driver, const word_list& argu
     return is_good;
 }
 
-// Where the board is now; empty, with the error, when that cannot be told.
+// Returns the board's current ports, or an empty text with an error.
 static std::string current_ports(const verified_driver& driver, const word_list& arguments, int key,
                                  firmware_change change)
 {
@@ -267,7 +267,7 @@ static bool read_driver(int index, verified_driver& driver)
     return custom.has_value();
 }
 
-// Whether there is anything that a verify routine could do.
+// Whether a verify routine could do anything.
 static bool is_verifiable(int index)
 {
     if (StringListNumWords(index, PORT) <= 0) {

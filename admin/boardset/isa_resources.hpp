@@ -1,5 +1,5 @@
-// What ISA boards occupy: the variable of a file that offers the values, and the arguments of commands
-// that choose one.
+// The resources of ISA boards: the file variable that lists possible values, and the command
+// arguments that select one.
 
 #pragma once
 
@@ -16,12 +16,12 @@ constexpr isa_resource isa_resources[] = {{slot::INT, "INT", "IRQ", "OLDIRQ", fa
                                           {slot::PORT, "PORT", "IOADDR", "OLDIOADDR", true},
                                           {slot::MEM, "MEM", "MEMADDR", "OLDMEMADDR", true}};
 
-// A number as the resource manager keeps it, for which 05 is 5. Interrupt 2 of the first controller is
-// the second one, whose own is 9.
+// Converts a number to the resource manager's form: 05 becomes 5. Interrupt 2 becomes 9, because
+// the second controller is connected to it.
 std::string stored_number(int slot, const std::string& text);
 
-// Whether a file offers a value, in lower case; it may write a 5 as 05.
+// Whether a file offers a value (in lower case). 5 matches 05.
 bool offers(int index, int slot, const std::string& value);
 
-// The same for what a user has typed, with an error when it does not.
+// The same for the user's input, with an error if the file does not offer it.
 bool is_offered(int index, int slot, const char* argument, const std::string& value);

@@ -10,9 +10,9 @@ int show_kernel_variable(const std::string& symbol);
 int set_kernel_variable(const std::string& symbol, int value);
 int sysdat();
 
-// For the custom parameters of a board, which works without them too: many kernels let no variable be
-// written. A failure is noticed.
+// For custom parameters. A failure only gives a notice: many kernels allow no writing, and the
+// board works without it.
 void patch_kernel_variable(const std::string& symbol, int value);
 
-// The number for such a variable; text that is none is noticed.
+// Parses such a value. Gives a notice if it is not a number.
 std::optional<int> patch_number(const std::string& text);

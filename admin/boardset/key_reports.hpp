@@ -11,5 +11,5 @@ int show_element_key(const std::string& element);
 int show_isa_parameters(const std::string& element);
 int showCUSTOMcurrent(const std::string& element);
 
-// What the firmware tells of the boards on a bus; empty: of all keys.
+// Shows the firmware data of the boards on a bus. An empty key means all keys.
 int ResDumpCA(const std::string& key, bool is_long, int bus);

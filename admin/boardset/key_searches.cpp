@@ -111,7 +111,7 @@ static bool read_wanted_range(const std::string& value, range& wanted)
     return !problem;
 }
 
-// 1 when the stored range shares an address with the wanted one, 0 when not, -1 when it is none.
+// Returns 1 if the stored range overlaps the wanted one, 0 if not, -1 if it is not a range.
 static int overlaps(const range& wanted, const std::string& stored, const char* parameter, int key)
 {
     range taken;
@@ -182,7 +182,7 @@ int IsParam(int slot, const std::string& text, int own_key)
 
 // --- Counts and facts ---
 
-// How many configured keys have a value that is counted; -1 for a failure.
+// Counts the configured keys whose value passes the test. Returns -1 on failure.
 template <typename Test>
 static int count_keys(const char* operation, const char* parameter, Test is_counted)
 {

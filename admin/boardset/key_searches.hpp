@@ -1,4 +1,4 @@
-// Finds things in the resource manager.
+// Searches the resource manager's keys.
 
 #pragma once
 
@@ -6,45 +6,45 @@
 #include <string>
 #include <vector>
 
-// What a key stands for, as its driver name tells.
+// What a key describes, according to its driver name.
 enum class key_kind { unclaimed, configured, backup };
 key_kind kind_of(const std::string& modname);
 
-// The keys with an element name; nothing, with the error, for a failure.
+// Returns the keys of an element, or nothing with an error.
 std::optional<std::vector<int>> keys_of_element(const std::string& element, key_kind kind);
 
-// The first of them; -1 when there is none.
+// Returns the first of them, or -1.
 int resshowkey(const std::string& element, key_kind kind);
 
-// The configured key of an element, else its backup key, else -1. The first notice has the
-// element's name.
+// Returns an element's configured key, else its backup key with a notice, else -1. The element
+// replaces the %s in the notice.
 int key_or_backup(const std::string& element, const char* notice_format);
 
 struct isa_parameters {
-    std::string irq, dma, ioaddr, memaddr; // lower-case, ranges as "300-31f", "-" without one
+    std::string irq, dma, ioaddr, memaddr; // lower case; ranges as "300-31f"; "-": none
 };
 
-// What an ISA board uses now; false for failures.
+// Reads what an ISA board uses. Returns false on failure.
 bool showISAcurrent(const std::string& element, isa_parameters& found);
 
-// For the parameter of a slot (INT, DMA, PORT or MEM): 1 when no key but the given one (-1: none)
-// uses the value, 0 when one does, -1 for a failure.
+// Returns 1 if a value of the slot INT, DMA, PORT or MEM is free, 0 if a key uses it, -1 on
+// failure. Ignores the given key (-1: none).
 int IsParam(int slot, const std::string& value, int key);
 
-// How many boards are of a driver type; -1 for a failure.
+// Counts the boards with a driver type. Returns -1 on failure.
 int resgetcount(const std::string& type);
 
-// How many boards use the memory of ODI drivers; -1 for a failure.
+// Counts the boards that use the memory of ODI drivers. Returns -1 on failure.
 int ResODIMEMCount();
 
-// 1 when a configured board needs the module, 0 when none, -1 for a failure.
+// Returns 1 if a configured board needs the module, 0 if none does, -1 on failure.
 int DependStillNeeded(const std::string& module);
 
-// What a board's key, or its backup key, tells of its driver; 0 or the number of a failure.
+// The driver's data at a board's key or backup key. The function returns 0 or an error number.
 struct driver_facts {
     std::string name, type, device, depend;
 };
 int ResGetNameTypeDeviceDepend(int key, bool is_backup, driver_facts& facts);
 
-// The board's "net" interface; 0, or -1 when it has none.
+// Gets the board's "net" interface. Returns 0, or -1 if it has none.
 int ResmgrGetNetX(int key, std::string& net);

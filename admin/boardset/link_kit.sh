@@ -1,17 +1,17 @@
 #!/bin/sh
-# Stands in for the commands that configure the kernel, on a system that has none: keeps the pieces of
-# driver modules below /etc/conf, where boardset looks for them, and builds nothing.
+# Replaces the kernel configuration commands on a system without them: keeps the files of driver
+# modules below /etc/conf, where boardset looks for them, and builds nothing.
 #
 # boardset-link-kit COMMAND [ARGUMENT...]
-# COMMAND is one of idinstall, idcheck, idbuild, idtune, idconfupdate, modadmin and netinfo. IIROOT names
-# the root directory of the system.
+# COMMAND is one of idinstall, idcheck, idbuild, idtune, idconfupdate, modadmin and netinfo. IIROOT
+# names the root directory of the system.
 set -eu
 umask 022
 kit=${IIROOT%/}/etc/conf
 command=$1
 shift
 
-check_name() { # of a module or a tunable, which becomes that of a file
+check_name() { # a module or tunable, whose name becomes a file name
     case $1 in
     '' | .* | -* | */*)
         echo "$command: invalid name '$1'" >&2
@@ -20,8 +20,8 @@ check_name() { # of a module or a tunable, which becomes that of a file
     esac
 }
 
-# idinstall [-P PACKAGE] [-a | -u | -d] [-N] [-e] [-k] MODULE: adds or updates the module whose pieces are
-# in the current directory, or deletes it.
+# idinstall [-P PACKAGE] [-a | -u | -d] [-N] [-e] [-k] MODULE: adds or updates the module from the
+# files in the current directory, or deletes it.
 idinstall() {
     action=add
     while getopts P:audNek option; do
@@ -48,7 +48,7 @@ idinstall() {
     if [ -e Master ]; then cp Master "$kit/mdevice.d/$module"; else : >"$kit/mdevice.d/$module"; fi
 }
 
-# idcheck -p | -y MODULE: the status is 1 when there is such a module, else 0.
+# idcheck -p | -y MODULE: exits with 1 if there is such a module, else 0.
 idcheck() {
     check_name "$2"
     [ ! -e "$kit/mdevice.d/$2" ]
@@ -82,7 +82,7 @@ idtune() {
 
 case $command in
 idinstall | idcheck | idbuild | idtune) $command "$@" ;;
-idconfupdate | modadmin | netinfo) ;; # there is nothing that they could tell of the change
+idconfupdate | modadmin | netinfo) ;; # nothing to do for these
 *)
     echo "$0: unknown command '$command'" >&2
     exit 2

@@ -1,4 +1,4 @@
-// The test command: does anybody on a board's network answer?
+// The test command: does any station on a board's network answer?
 
 #pragma once
 

@@ -44,7 +44,7 @@ void remove_interface(const std::string& interface)
 
 // --- The table of MDI boards: "net2:e3B1:N:0::N" ---
 
-// An installation that was cut off may have left a line for the same interface.
+// An interrupted installation may have left a line for the same interface.
 static bool add_dlpimdi_line(const installation& install)
 {
     const std::string path = nd_folder("dlpimdi"), net = "net" + std::to_string(install.net) + ":";
@@ -118,7 +118,7 @@ static bool write_file(const std::string& path, const std::string& text, mode_t 
     return !status || refuse("couldn't open %s for writing, errno=%d", path.c_str(), status);
 }
 
-// As a shell reads it.
+// Quotes a value for the shell.
 static std::string quoted(const std::string& value)
 {
     std::string text = "\"";
@@ -196,10 +196,10 @@ static std::string description(const installation& install, const board_names& n
     return text;
 }
 
-// Where the removal scripts find this program.
+// The path where the removal scripts find this program.
 static const char* const program_link = "/usr/lib/linkset/bin/boardset";
 
-// linkset runs it with "Y" as the fifth argument when the board is to go.
+// To remove the board, linkset passes "Y" as the fifth argument.
 static std::string removal_script(const std::string& interface, int failover)
 {
     return "#!/bin/sh\n# this file created automatically by boardset.\n"
@@ -273,10 +273,10 @@ static bool link_program()
 {
     const std::string link = at(program_link);
     std::error_code problem;
-    if (fs::exists(link, problem)) // and leads to a program that is there
+    if (fs::exists(link, problem)) // and its target exists too
         return true;
     std::string program = fs::read_symlink("/proc/self/exe", problem);
-    constexpr std::string_view mark = " (deleted)"; // when an upgrade has replaced it meanwhile
+    constexpr std::string_view mark = " (deleted)"; // an upgrade may have replaced the program
     if (program.ends_with(mark))
         program.erase(program.size() - mark.size());
     fs::remove(link, problem);

@@ -70,7 +70,7 @@ static std::set<fs::path> entries_of(const fs::path& folder, std::error_code& pr
     return entries;
 }
 
-// By name, so that the files have the same indexes every time.
+// Sorted by name, so that the files have the same indexes every time.
 static std::set<fs::path> find_files(const std::string& root, std::error_code& problem)
 {
     std::set<fs::path> files;

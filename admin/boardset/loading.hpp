@@ -1,11 +1,11 @@
-// Loads board-configuration files: one, or all of the drivers' directories below another.
+// Loads board-configuration files: a single one, or those of all drivers.
 
 #pragma once
 
 #include <string>
 
-// A file with faults is rejected, and what is wrong with it told.
+// Rejects a file with errors, and reports them.
 void read1bcfg(const std::string& path);
 
-// Every file ROOT/DRIVER/NAME.bcfg.
+// Loads every file root/DRIVER/NAME.bcfg.
 void LoadDirHierarchy(const std::string& root);

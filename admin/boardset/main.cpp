@@ -1,5 +1,5 @@
-// boardset configures network boards: it knows the board-configuration files of all drivers, and
-// answers commands of people and of a graphical front end.
+// boardset configures network boards: it reads the drivers' board-configuration files, and answers
+// commands from users and from a graphical front end.
 
 #include "board_files.hpp"
 #include "boot_check.hpp"
@@ -16,10 +16,10 @@
 #include <cstdlib>
 #include <unistd.h>
 
-// Errors that nobody has been told of make the program fail.
+// Errors that were not reported yet make the program fail.
 static void tell_pending_errors()
 {
-    // A reader that has gone wanted no more, but a full disk has lost a part.
+    // A reader that has gone needs no more output, but a full disk has lost some.
     if (std::fflush(stdout) != 0 ? errno != EPIPE : std::ferror(stdout))
         failed("can't write all of the output");
     if (!OpGotError)
@@ -35,7 +35,7 @@ static void tell_pending_errors()
     _exit(1);
 }
 
-// A front end gets one plain list for each command, and nothing else.
+// A front end gets only one plain list for each command.
 static void set_tcl_mode()
 {
     aflag = cflag = candomore = hflag = iflag = moremode = qflag = fflag = 0;
@@ -63,7 +63,7 @@ static int check_single_file()
     if (bcfgfileindex == 0)
         return 1;
     Pstdout("boardset: no errors found in %s\n", single_file.c_str());
-    ClearError(); // what was told of other files did not keep this one from being accepted
+    ClearError(); // errors in other files don't count
     return 0;
 }
 

@@ -1,4 +1,4 @@
-// What was changed before a failure stays changed.
+// After a failure, earlier changes stay.
 
 #include "modify_board.hpp"
 
@@ -21,11 +21,11 @@ using namespace slot;
 
 struct modification {
     const word_list& arguments;
-    int index, key; // the key of the board, or its backup key when the board is gone
+    int index, key; // the board's key, or its backup key if the board is gone
     bool fullrelink = false;
 };
 
-// What a new value does beyond the board's key.
+// Applies a new value that affects more than the board.
 static void apply_scope(modification& change, const std::string& name, const std::string& value)
 {
     const std::string scope = upper_case(value_at("idmodify", change.key, "_" + name + ",s"));
@@ -71,7 +71,7 @@ static bool put_resource(const modification& change, const isa_resource& resourc
     return !put_value(change.key, resource.argument, resource.is_range ? as_bounds(value) : value);
 }
 
-// 1 when no other board uses the value, 0 when one does, -1 for a failure.
+// Returns 1 if no other board uses the value, 0 if one does, -1 on failure.
 static int is_free(const modification& change, const isa_resource& resource,
                    const std::string& value)
 {
@@ -82,7 +82,7 @@ static int is_free(const modification& change, const isa_resource& resource,
     return answer;
 }
 
-// The new value of a resource; nothing when it is to stay. False when the file does not offer it.
+// Gets a resource's new value, if it changes. Returns false if the file does not offer it.
 static bool read_change(const modification& change, const isa_resource& resource,
                         const std::string& current, std::optional<std::string>& value)
 {
@@ -111,7 +111,7 @@ static bool change_resource(const modification& change, const isa_resource& reso
     return answer > 0 && put_resource(change, resource, *value);
 }
 
-// The driver may have recorded the new ports itself when it changed the firmware.
+// When the driver changes the firmware, it may record the new ports itself.
 static bool change_ports(const modification& change, const isa_resource& resource,
                          const std::string& current)
 {

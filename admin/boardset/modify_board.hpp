@@ -1,8 +1,8 @@
-// The command that changes the settings of a board in service.
+// The command that changes the settings of an installed board.
 
 #pragma once
 
 #include "values.hpp"
 
-// The arguments are the board's element and the words NAME=value.
+// The arguments are the board's element and settings as NAME=value.
 int idmodify(const word_list& arguments);

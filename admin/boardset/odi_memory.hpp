@@ -1,14 +1,14 @@
-// The memory module that the ODI drivers share: 0 when it is as they need it, 1 when it was
-// changed, -1 for failures.
+// Set up the memory module that the ODI drivers share. Return 0 if nothing had to change, 1 if it
+// was changed, -1 on failure.
 
 #pragma once
 
 int EnsureODIMEMstatic();
 int EnsureLSLnodepend();
 
-// Its buffers grow with the memory of the machine and the number of boards: those that are recorded,
-// and new ones that are about to be.
+// Sets its number of buffers, which depends on the machine's memory and on the number of recorded
+// and new boards.
 int DoODIMEMTune(int new_boards);
 
-// 64 buffers for each board up to a limit that the memory, in bytes, sets.
+// 64 buffers for each board, up to a limit that depends on the memory in bytes.
 int odi_buffers(long long memory, int boards);

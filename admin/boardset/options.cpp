@@ -1,5 +1,5 @@
-// The command line. Each option has a mirror in the environment, __BOARDSET_ with its letter and
-// FLAG, which counts whatever its value is.
+// The command line. Environment variables can set the options too: __BOARDSET_, the letter, and
+// FLAG. For options without an argument, any value counts.
 
 #include "diagnostics.hpp"
 #include "settings.hpp"
@@ -12,10 +12,10 @@ struct option {
     const char* mirror;
     bool has_argument;
     void (*apply)(const char* argument);
-    const char* help; // nullptr: not told
+    const char* help; // nullptr: not in the help
 };
 
-// In the order in which the mirrors are read.
+// In the order in which the environment variables are read.
 static const option options[] = {
     {'a', "__BOARDSET_AFLAG", false, [](const char*) { ++aflag; },
      " -a           use tab as delimiter in output\n"},

@@ -52,7 +52,7 @@ std::string kernel_command(const std::string& name, std::vector<std::string> wor
 
 int idcheck(const char* option, const std::string& module)
 {
-    constexpr int cannot_be_run = 126; // and 127, as the shell tells
+    constexpr int cannot_be_run = 126; // the shell's status; 127: not found
     const int status = runcommand(kernel_command("idcheck", {option, module}));
     return status == cannot_be_run || status == cannot_be_run + 1 ? -1 : status;
 }

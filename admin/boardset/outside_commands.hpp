@@ -1,37 +1,37 @@
-// Runs the system's own configuration commands, and asks for the privileges that they need.
+// Runs the system's configuration commands, and checks the privileges that they need.
 
 #pragma once
 
 #include <string>
 #include <vector>
 
-// The output of the latest command, errors included; at most 20480 characters of it.
+// The output of the last command, including errors, up to 20480 characters.
 inline std::string cmdoutput;
 
-// The words as one command line that the shell takes apart into the same words.
+// Joins words into a command line that the shell splits into the same words.
 std::string command_line(const std::vector<std::string>& words);
 
-// The exit status of a command line; -1 when it cannot be started or ends by a signal.
+// Runs a command line. Returns its exit status, or -1 if it can't start or a signal ends it.
 int runcommand(const std::string& command);
 
 // The same, but a status other than 0 is an error.
 int docmd(const std::string& command);
 
-// The command line of one of the commands that configure the kernel, "idinstall" and its siblings. On
-// a system without it, the script that is installed beside this program stands in for it.
+// The command line for a kernel configuration command, such as "idinstall". On a system without it,
+// the script installed beside this program runs instead.
 std::string kernel_command(const std::string& name, std::vector<std::string> words);
 
-// What idcheck tells of a module: with "-p" bits of 0x7, with "-y" 1 when it is in the link kit, else
-// 0. -1 when the command cannot be run.
+// Runs idcheck for a module: "-p" returns bits of 0x7, "-y" returns 1 if the module is in the link
+// kit, else 0. Returns -1 if the command can't run.
 int idcheck(const char* option, const std::string& module);
 
-// "/etc/conf/bin/idconfupdate -f"; false, with an error of the operation, when it fails.
+// Runs "/etc/conf/bin/idconfupdate -f". Returns false, with an error, if it fails.
 bool update_configuration(const char* operation, const char* suffix = "");
 
-// The words in the way of the shell, for a script.
+// Quotes a word for the shell.
 std::string shell_quoted(const std::string& word);
 
-// -1, with an error, unless all privileges are held that change the kernel configuration.
+// Returns -1, with an error, without all privileges to change the kernel configuration.
 int ensureprivs();
 
 // The auths command.

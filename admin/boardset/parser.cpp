@@ -20,8 +20,8 @@ public:
     }
 
 private:
-    // The next token is looked at only when the grammar depends on it: reading it can report
-    // errors, which belong after those of the statement before.
+    // Reads the next token only when the grammar depends on it: reading can report errors, which
+    // must come after those of the previous statement.
     token peek()
     {
         if (!has_next)
@@ -76,7 +76,7 @@ private:
         return true;
     }
 
-    // The scanner has reported it already.
+    // The scanner has already reported this text.
     bool junk()
     {
         if (!accept(token::junk))

@@ -4,6 +4,5 @@
 
 #include <string>
 
-// Carries out all statements of a file. Every fault is reported as an error of the file, and
-// reading goes on after it.
+// Runs all statements of a file. Reports each error as one of the file, and continues.
 void parse_bcfg(const std::string& file_text);

@@ -93,7 +93,7 @@ struct isa_lists {
     std::string irq, dma, ioaddr, memaddr;
 };
 
-// The current value first, then the free words of the file; false for failures.
+// Lists the current value first, then the file's free values. Returns false on failure.
 static bool list_free_values(int index, int slot, const std::string& current, int key,
                              std::string& list)
 {

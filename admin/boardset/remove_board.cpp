@@ -1,6 +1,5 @@
-// With a driver's last board, the driver goes out of the link kit, and with it what no other driver
-// needs. The board's backup key goes last: a removal that fails on its way finds there, when it is run
-// again, what is left to do.
+// Removing a driver's last board also removes the driver from the link kit, and modules that no
+// other driver needs. The backup key is deleted last, so that a failed removal can be repeated.
 
 #include "remove_board.hpp"
 
@@ -22,13 +21,13 @@
 struct removal {
     std::string element;
     bool is_failover;
-    int index; // of the board's file; -1 when it is not loaded
+    int index; // of the board's file; -1 if it is not loaded
     driver_facts facts;
     std::string net; // the "net" interface of an MDI driver
     bool needs_relink = false;
 };
 
-// What the board's key, or else its backup key, tells.
+// Reads the driver's data from the board's key or its backup key.
 static bool read_facts(removal& board, int key, bool is_backup)
 {
     if (const int status = ResGetNameTypeDeviceDepend(key, is_backup, board.facts))
@@ -41,8 +40,8 @@ static bool read_facts(removal& board, int key, bool is_backup)
                   key);
 }
 
-// The board's own key. Its backup keys stay for now, but the check at system start is not to look for
-// the board any more.
+// Clears the board's own key. Its backup keys stay for now, but without REALKEY, so that the check
+// at system start ignores the board.
 static bool forget_board(int key, const std::vector<int>& backups)
 {
     resmgr_session session("idremove", for_both);
@@ -123,14 +122,14 @@ static bool remove_board(removal& board)
     return true;
 }
 
-// An MDI board's element is the name of its module, "net0" or the like.
+// An MDI board's element is the name of its module, such as "net0".
 static bool is_net_instance(const std::string& element)
 {
     return element.starts_with("net") && whole_number(element.substr(3));
 }
 
-// An installation that was cut off has told the board's element at most, but not its driver. As after
-// one that failed, the driver's package stays in the link kit.
+// An interrupted installation may have recorded the board's element, but not its driver. The
+// driver's package stays in the link kit, as after a failed installation.
 static bool remove_unfinished(const removal& board, const std::vector<int>& keys)
 {
     remove_interface(board.element);

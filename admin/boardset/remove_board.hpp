@@ -1,4 +1,4 @@
-// The command that takes a board out of service.
+// The command that removes a board.
 
 #pragma once
 

@@ -14,7 +14,7 @@ static std::vector<column> MyList;
 static std::string ListBuffer;
 static int currentline;
 
-// What fills its column has a blank behind it all the same.
+// A value that fills its column still has a blank after it.
 static std::string padded(const std::vector<std::string>& values)
 {
     std::string line;
@@ -43,7 +43,7 @@ void StartList(std::vector<column> columns)
     currentline = 1;
 }
 
-// A brace without its partner, or a backslash before one, would change the whole list.
+// An unbalanced brace, or a backslash before a brace, would change the whole list.
 static std::string as_list_element(std::string value)
 {
     int depth = 0;
@@ -92,10 +92,10 @@ void AddToList(std::vector<std::string> values)
         fatal("AddToList: numargs != ListCount!");
     if (OpGotError)
         return;
-    // A number that is read as text ends with its first zero byte; the list does not.
+    // A number that is read as text can contain zero bytes: cut it at the first one.
     for (std::string& value : values) {
         value.resize(std::strlen(value.c_str()));
-        // A row is one line, whatever the version of a driver object holds.
+        // A row must stay one line, whatever a driver's version contains.
         std::replace_if(
             value.begin(), value.end(), [](char c) { return c == '\n' || c == '\r'; }, ' ');
     }
@@ -119,7 +119,7 @@ void EndList()
         std::replace_if(
             message.begin(), message.end(),
             [](char c) { return std::string("\"[]{}\r\n").find(c) != std::string::npos; }, ' ');
-        if (message.ends_with('\\')) // it would belong to the brace
+        if (message.ends_with('\\')) // it would escape the brace
             message.back() = ' ';
         Pstdout("{BOARDSET: %s}\n", message.c_str());
     } else if (tclmode && !ListBuffer.empty()) {

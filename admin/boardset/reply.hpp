@@ -1,4 +1,4 @@
-// The reply of a command: rows of named columns, padded for people, or one TCL list.
+// A command's reply: rows of named columns, padded for users, or one Tcl list.
 
 #pragma once
 
@@ -13,10 +13,10 @@ struct column {
 void StartList(std::vector<column> columns);
 void AddToList(std::vector<std::string> values);
 
-// Ends the reply: the list, or the errors that are pending, which are forgotten then. The command
-// loop does it after every command.
+// Prints the reply: the list, or the pending errors, which are then cleared. The command loop calls
+// it after every command.
 void EndList();
 
-// The list { }, for front ends that wait for one, when there is nothing to tell. False for
-// people, who are told why in words of the caller.
+// Adds the empty list { } for front ends, which wait for one. Returns false in other modes, where
+// the caller can print a message instead.
 bool add_empty_list();

@@ -196,7 +196,7 @@ int resput(const std::string& key, const std::string& assignments)
     return 0;
 }
 
-// No value holds this character, so none is split.
+// No value contains this character, so none is split.
 static constexpr char no_delimiter = '\1';
 
 int put_value(int key, const std::string& parameter, const std::string& value)
@@ -313,7 +313,7 @@ int ResmgrDelInfo(int key)
         return 0;
     }
     word_list names = installed_parameters(custom);
-    if (is_set(interrupt_type)) // only what came with the driver is recorded there too
+    if (is_set(interrupt_type)) // the backup key has it only if the installation set it
         names.push_back("ITYPE");
     for (const std::string& name : names)
         if (RMdelvals(key, name))

@@ -1,5 +1,5 @@
-// Access to the resource manager for all commands. The database is open for as short a time as
-// possible, for it is shared with other programs.
+// Accesses the resource manager for all commands. Other programs use the database too, so it is
+// open only briefly.
 
 #pragma once
 
@@ -11,9 +11,9 @@
 // Waits up to RMtimeout seconds for other processes.
 int OpenResmgr(int mode);
 
-// Opens the database, unless the caller has it open already, until the end of a block. What is
-// written counts from then on, all at once. Outside commands may need the database: none may run
-// while it is open for writing.
+// Keeps the database open while the object exists, unless the caller has it open already. All
+// changes take effect together at the end. Outside commands may need the database: run none while
+// it is open for writing.
 class resmgr_session {
 public:
     resmgr_session(const char* operation, int mode);
@@ -23,13 +23,13 @@ public:
 
     explicit operator bool() const { return !status; }
 
-    // Ends it earlier; 0, or the number of an error that is reported already.
+    // Ends the session early. Returns 0, or the number of an error that it has reported.
     int close();
 
-    // Ends it as if nothing had been written.
+    // Ends the session without its changes.
     void give_up();
 
-    int status; // the same for the beginning
+    int status; // the same for opening
 
 private:
     const char* operation;
@@ -38,48 +38,48 @@ private:
 
 bool is_set(const std::string& value);
 
-// Reads a value in an open database; a failure is reported as one of the operation.
+// Reads a value from the open database. Reports a failure as an error of the operation.
 int read_value(const char* operation, int key, const std::string& parameter, std::string& value,
                int index = 0);
 
-// The same in a session of its own; "-" for failures too.
+// The same in its own session. Returns "-" on failure too.
 std::string value_at(const char* operation, int key, const std::string& parameter);
 
-// All keys of an open database.
+// All keys of the open database.
 std::vector<int> all_keys();
 
-// The machine's buses; -1 for a failure.
+// Returns the machine's buses, or -1 on failure.
 int getbustypes();
 
-// The kernel's print level for network drivers.
+// Sets the kernel's print level for network drivers.
 int mdi_printcfg(int level);
 
-// The key that a command names: a number, or RM_KEY for the system key; 0 for anything else.
+// Parses a key: a number, or RM_KEY for the system key. Returns 0 for other text.
 int key_number(const std::string& text);
 
-// The commands resget and resput. ASSIGNMENTS are parameters, =, and values.
+// The commands resget and resput. assignments has the parameters, "=", and the values.
 int resget(const std::string& key, const std::string& parameter);
 int resput(const std::string& key, const std::string& assignments);
 
-// Writes one value as it stands, at the key and at the active backup key.
+// Writes one value as it is, at the key and at the active backup key.
 int put_value(int key, const std::string& parameter, const std::string& value);
 int put_text(int key, const std::string& parameter, const std::string& value);
 
-// The value that stands for a range "300-31f".
+// Converts a range such as "300-31f" for put_value().
 std::string as_bounds(std::string range);
 
-// The same in a database that is open for writing, at this key only, and without a message.
+// Like put_value(), but in a database open for writing, at this key only, and without messages.
 int put_open(int key, const std::string& parameter, const std::string& value);
 
-// 1 when ITYPE is set at the key, 0 when not, -1 for a failure.
+// Returns 1 if the key has an ITYPE, 0 if not, -1 on failure.
 int ItypeSet(int key);
 
 int ResmgrNextKey(int& key);
 int ResmgrDelKey(int key);
 int ResmgrHighestKey();
 
-// How many boards a driver has; -1 for a failure.
+// Returns how many boards a driver has, or -1 on failure.
 int ResmgrGetNumBoards(const std::string& driver);
 
-// Removes what was configured at an element's key. An ISA board's key exists for nothing else.
+// Removes a board's configuration from its key. For an ISA board, removes the key.
 int ResmgrDelInfo(int key);

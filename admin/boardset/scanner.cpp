@@ -1,5 +1,5 @@
-// What a character means depends on what was read before it on the line: a statement's beginning,
-// a directive, a variable's name, or a value. Comments may begin everywhere, inside quotes too.
+// The meaning of a character depends on what precedes it on the line: a statement's start, a
+// directive, a variable's name, or a value. Comments can start anywhere, even in quotes.
 
 #include "scanner.hpp"
 
@@ -11,7 +11,7 @@
 #include <cctype>
 #include <cstring>
 
-// The functions that find no token say so, and the search goes on.
+// Functions return this if they find no token, and the search continues.
 static constexpr token no_token = token::end;
 
 static const char* const token_names[] = {
@@ -70,7 +70,7 @@ std::string scanner::line() const
     return input.substr(begin, std::min(input.find('\n', start), input.size()) - begin);
 }
 
-// True when the literal stands here, which is then behind us.
+// Skips the literal if it is next. Returns whether it was.
 bool scanner::take(const std::string& literal)
 {
     if (input.compare(position, literal.size(), literal))
@@ -162,7 +162,7 @@ token scanner::end_line()
     return is_cut_short ? take_token(token::junk, "\n") : no_token;
 }
 
-// A section marker is a line of its own, and a comment to everybody else.
+// A section marker is a line of its own. Other programs see a comment.
 bool scanner::take_marker()
 {
     for (section_bit marked : {MANIFEST, DRIVER, ADAPTER}) {

@@ -19,11 +19,11 @@ enum class token {
     hexnum,
     dquote,
     squote,
-    junk, // anything wrong after a directive or a name
+    junk, // any error after a directive or a name
     equals
 };
 
-// What the file that is being loaded has said so far.
+// The state of the file being loaded.
 inline int bcfglinenum = 1;
 inline int cfgversion = 0;
 inline section_bit section = no_section;
@@ -34,7 +34,7 @@ public:
 
     token next();
 
-    // Of the latest token.
+    // Of the last token.
     const std::string& text() const { return latest; }
     int column() const;
     std::string line() const;
@@ -62,5 +62,5 @@ private:
     std::string input, latest;
     size_t position = 0, start = 0;
     state expected = state::statement;
-    char quote = 0; // that the value stands in
+    char quote = 0; // the open quote of the value; 0: none
 };

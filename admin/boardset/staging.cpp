@@ -185,7 +185,7 @@ static void replace_all(std::string& text, const std::string& old, const std::st
         text.replace(at, old.size(), fresh);
 }
 
-// The package of the instances has XXXX where the instance's name belongs, YYYY for it in capitals.
+// In the package's files, the name of the instance replaces XXXX, and in upper case YYYY.
 bool add_net_instance(int number, word_list& modules)
 {
     const std::string module = "net" + std::to_string(number);
@@ -196,7 +196,7 @@ bool add_net_instance(int number, word_list& modules)
         return false;
     for (const char* name : {"Master", "System", "Space.c", "Node"}) {
         const std::string path = staging.path + "/" + name;
-        auto lines = read_lines(path).value_or(text_lines()); // empty ones are not copied
+        auto lines = read_lines(path).value_or(text_lines()); // empty files are not copied
         for (std::string& line : lines) {
             replace_all(line, "XXXX", module);
             replace_all(line, "YYYY", upper_case(module));
@@ -241,7 +241,7 @@ bool DoDSPStuff(installation& install)
     if (!staging || !stage_driver(install, staging))
         return false;
 
-    // Scripts of packages with help files expect to run beside them.
+    // Where help files exist, scripts expect to run in their package's folder.
     const std::string help = at("/usr/lib/orbelhelp/en_US.ISO8859-1/HW_netdrivers");
     const fs::path package = fs::path(bcfgfiles[install.index].path).parent_path();
     if (!access(help.c_str(), F_OK) && chdir(package.c_str()))

@@ -55,8 +55,8 @@ void ClearTheScreen()
     put_capability("clear");
 }
 
-// Reads one key, unseen. Keys that send a signal do so when the terminal is as it was before. The
-// standard input may be a file of commands.
+// Reads one key from the terminal without echo; standard input may be a file of commands. Signal
+// keys take effect when the terminal is restored.
 static char read_key()
 {
     termios before;

@@ -2,8 +2,8 @@
 
 #pragma once
 
-// Reads the description of the terminal type; false, with the reason told, when it is no good
-// for paging.
+// Reads the description of the terminal type. Returns false, after printing the reason, if it does
+// not allow paging.
 bool read_terminal_description();
 
 int terminal_lines();

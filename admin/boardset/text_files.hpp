@@ -1,4 +1,4 @@
-// Text files of the system as lines.
+// Reads and writes the lines of text files.
 
 #pragma once
 
@@ -9,11 +9,11 @@
 
 using text_lines = std::vector<std::string>;
 
-// The whole file; nothing when it cannot be read, as with directories.
+// Returns the whole file, or nothing if it can't be read, like a directory.
 std::optional<std::string> read_text(const std::string& path);
 
-// Without their newlines; nothing when the file cannot be read.
+// Returns the lines without newlines, or nothing if the file can't be read.
 std::optional<text_lines> read_lines(const std::string& path);
 
-// As replace_file in platform/files.hpp: 0 or an error number.
+// Like replace_file() in platform/files.hpp: returns 0 or an error number.
 int write_lines(const std::string& path, const text_lines& lines, std::optional<mode_t> mode = {});

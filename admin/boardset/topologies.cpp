@@ -56,7 +56,7 @@ int ISAsetavail(int index)
     return 1;
 }
 
-// 1 when a board of the file can be installed now, 0 when not, -1 for failures.
+// Returns 1 if a board of the file can be installed now, 0 if not, -1 on failure.
 static int is_installable(int index)
 {
     if (file_buses(index) & cm_bustypes & ::ISA) {
@@ -112,7 +112,7 @@ int ShowAllTopologies(const std::string& text)
     return 0;
 }
 
-// 1 for a row, 0 for none, -1 for a failure.
+// Returns 1 if it added a row, 0 if not, -1 on failure.
 static int show_isa_driver(int index, element_names& names)
 {
     const std::string driver = StringListPrint(index, DRIVER_NAME),

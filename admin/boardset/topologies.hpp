@@ -14,12 +14,12 @@ struct topology {
 
 extern const topology topologies[9];
 
-// nullptr for an unknown name.
+// Returns nullptr for an unknown name.
 const topology* find_topology(const std::string& name);
 
-// 1 when an ISA file has a value free for each resource that it needs, 0 when not, -1 for failures.
+// Returns 1 if each resource that an ISA file needs has a free value, 0 if not, -1 on failure.
 int ISAsetavail(int index);
 
-// The commands that offer topologies of a kind, and the boards of a topology.
+// The commands that list the topologies of a kind, and the boards for a topology.
 int ShowAllTopologies(const std::string& kind);
 int ShowTopo(const std::string& name);

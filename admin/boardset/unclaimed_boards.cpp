@@ -12,11 +12,11 @@ using namespace slot;
 
 struct found_board {
     int key, bus;
-    std::string identity, subsystem; // BRDID and SBRDID, lower-case
+    std::string identity, subsystem; // BRDID and SBRDID, lower case
     std::string place;
 };
 
-// " - PCI Bus#0 Device#3 Function#0": where a board sits.
+// A board's location: " - PCI Bus#0 Device#3 Function#0".
 static std::string place_of(const found_board& board)
 {
     struct part {
@@ -33,7 +33,7 @@ static std::string place_of(const found_board& board)
         if (!(row.buses & board.bus) || RMgetvals(board.key, row.parameter, 0, value) ||
             !is_set(value))
             continue;
-        if (board.bus == ::MCA) // counted from 0, but printed on the machine from 1
+        if (board.bus == ::MCA) // counts from 0, but the machine's labels count from 1
             value = std::to_string(leading_number(value).value_or(0) + 1);
         place += row.label + value;
     }
@@ -97,7 +97,7 @@ bool suits_board(int index, int key)
            suits(board, index);
 }
 
-// 1 for a row, 0 for none, -1 for a failure.
+// Returns 1 if it added a row, 0 if not, -1 on failure.
 static int show_board(const found_board& board, int index,
                       const std::optional<std::string>& topology, element_names& names)
 {

@@ -1,4 +1,4 @@
-// Boards that the firmware has found and no driver claims, and the files that describe them.
+// Boards that the firmware found and no driver uses, and the files that match them.
 
 #pragma once
 
@@ -7,16 +7,16 @@
 #include <optional>
 #include <string>
 
-// Adds a row to the reply for each pair of an unclaimed board and a file that suits it, of one
-// topology only when it is given. The result is their number, or -1.
+// Adds a row to the reply for each unclaimed board and each file that matches it. A topology limits
+// the files. Returns the number of rows, or -1.
 int ResShowUnclaimed(const std::optional<std::string>& topology, element_names& names);
 
 // The command, with its own list.
 int resshowunclaimed();
 
-// 1 when an unclaimed board suits the file and its driver takes another one, 0 when none does,
-// -1 for a failure.
+// Returns 1 if an unclaimed board matches the file and its driver supports another one, 0 if there
+// is none, -1 on failure.
 int ResBcfgUnclaimed(int index);
 
-// Whether the key is that of an unclaimed board that the file describes.
+// Whether the key belongs to an unclaimed board that matches the file.
 bool suits_board(int index, int key);

@@ -69,8 +69,7 @@ std::optional<std::string> StringListLineX(int index, int slot, int x)
     return join({start, std::find(start, value.end(), newline)});
 }
 
-// What stands between two quote words is text, no words of its own; the word after a quote is
-// therefore not counted.
+// Quoted text is not split into words, so the word after a quote is not counted.
 int StringListNumWords(int index, int slot)
 {
     const word_list& value = bcfgfiles[index].values[slot];
@@ -114,7 +113,7 @@ std::optional<std::string> StringListWordX(int index, int slot, int x)
     return result;
 }
 
-// What a file says for nothing, as in DEPEND="".
+// An empty value in a file, as in DEPEND="".
 static const char* const empty_value = "\"\"";
 
 word_list all_words(int index, int slot)
@@ -196,7 +195,7 @@ std::string join(const word_list& words, const std::string& separator)
     return text;
 }
 
-// The letters of files and commands are those of ASCII, whose case depends on no locale.
+// Files and commands use ASCII letters, whose case does not depend on the locale.
 static char lower(char c)
 {
     return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;

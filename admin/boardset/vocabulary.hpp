@@ -4,7 +4,7 @@
 
 #include <string>
 
-// Where a variable's value lies in a file's record.
+// The index of a variable's value in a file's record.
 namespace slot {
 enum : int {
     ADDRM,
@@ -56,7 +56,7 @@ enum section_bit : unsigned {
     no_section = 0,
     DRIVER = 0x100,
     ADAPTER = 0x200,
-    NETINSTALL = 0x400, // no file can open it
+    NETINSTALL = 0x400, // files can't open it
     MANIFEST = 0x800
 };
 
@@ -71,7 +71,7 @@ enum attribute : unsigned {
 struct variable {
     const char* name;
     int slot;
-    const char* versions; // the file versions that have it, "0", "1" or "01"
+    const char* versions; // the file versions that have it: "0", "1" or "01"
     section_bit section;
     unsigned attributes;
 
@@ -80,11 +80,11 @@ struct variable {
 
 extern const variable variables[MAX_BCFG_VARIABLES];
 
-// The row of a variable, -1 for an unknown name.
+// Returns the row of a variable, or -1 for an unknown name.
 int FindSymbolIndex(const std::string& name);
 
-// The slot of a variable; -1, with an error, for an unknown name.
+// Returns the slot of a variable, or -1, with an error, for an unknown name.
 int N2O(const std::string& name);
 
-// "DRIVER:" and the like.
+// Returns "DRIVER:" and the like.
 const char* SectionName(section_bit section);

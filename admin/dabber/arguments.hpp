@@ -1,9 +1,9 @@
-// The groups of the command line.
+// Parses the groups on the command line.
 #pragma once
 
 #include "patch_request.hpp"
 
-// Reads the arguments behind the file's name. An error ends the program.
+// Parses the arguments after the file's name. Ends the program on errors.
 std::vector<patch_request> parse_patch_requests(const char* const* arguments);
 
 [[noreturn]] void usage();

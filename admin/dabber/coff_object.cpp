@@ -1,4 +1,4 @@
-// i386 COFF files, seen as the ELF files they would be.
+// Reads i386 COFF files into the ELF terms of object_view.
 
 #include "object_view.hpp"
 
@@ -15,7 +15,7 @@ constexpr unsigned i386_magic = 0x14c;
 constexpr unsigned executable_flag = 0x0002;
 
 enum section_flags : unsigned {
-    dummy_sections = 0x0001 | 0x0002, // take no place in the file or in memory
+    dummy_sections = 0x0001 | 0x0002, // take no space in the file or in memory
     text_section = 0x0020,
     data_section = 0x0040,
     bss_section = 0x0080,
@@ -41,7 +41,7 @@ using bytes = std::span<const unsigned char>;
     throw symbol_error{"", std::string("COFF error: ") + what};
 }
 
-// Both read within what part() or the checks of the tables let through.
+// The callers have checked the bounds, with part() or for a whole table.
 std::uint32_t get32(bytes data, size_t at)
 {
     return data[at] | data[at + 1] << 8 | data[at + 2] << 16 | std::uint32_t(data[at + 3]) << 24;
@@ -95,7 +95,7 @@ void add_section(object_view& view, bytes header)
         has_data = false;
     if (view.type == ET_EXEC && (allocated || (flags & library_section) != 0))
         view.segments.push_back({allocated, address, offset, has_data ? size : 0});
-    // Places in relocatable files count from the start of their section.
+    // In relocatable files, addresses count from the start of the section.
     view.sections.push_back({has_data, view.type == ET_REL ? 0 : address, offset, size});
 }
 
@@ -111,12 +111,12 @@ unsigned binding_of(unsigned storage)
     case undefined_static:
     case shadowed:
         return STB_LOCAL;
-    default: // types, members, blocks, files: no places
+    default: // types, members, blocks, files: they have no address
         return STB_NUM;
     }
 }
 
-// The table's own length stands in front of the strings and counts.
+// The table starts with its length, which includes these four bytes.
 bytes string_table(bytes rest)
 {
     if (rest.size() < 4)
@@ -127,7 +127,7 @@ bytes string_table(bytes rest)
     return rest.first(size);
 }
 
-// Returns what went wrong, or nothing.
+// Returns an error message, or an empty text.
 std::string read_symbols(object_view& view, bytes table, bytes strings, bytes section_headers)
 {
     std::vector<object_symbol> globals;
@@ -158,7 +158,7 @@ std::string read_symbols(object_view& view, bytes table, bytes strings, bytes se
             (binding == STB_LOCAL ? view.symbols : globals)
                 .push_back({name, value, section, binding});
     }
-    // As in ELF, locals come first.
+    // As in ELF, local symbols come first.
     view.symbols.insert(view.symbols.end(), globals.begin(), globals.end());
     return "";
 }
@@ -188,7 +188,7 @@ std::optional<object_view> read_coff_object(bytes file)
 
     object_view view;
     view.type = is_executable(optional_header, get16(file, 18)) ? ET_EXEC : ET_REL;
-    view.sections.emplace_back(); // COFF counts from 1, too
+    view.sections.emplace_back(); // COFF numbers sections from 1 too
     for (size_t i = 0; i < section_count; ++i)
         add_section(view, section_headers.subspan(i * section_header_size, section_header_size));
     view.symbols_error = has_symbols ? read_symbols(view, table, strings, section_headers)

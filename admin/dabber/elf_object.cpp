@@ -9,7 +9,7 @@ namespace {
     throw symbol_error{"", elf_errmsg(-1)};
 }
 
-// Returns what went wrong, or nothing.
+// Returns an error message, or an empty text.
 std::string read_symbols(Elf* file, Elf_Scn* table, std::vector<object_symbol>& symbols)
 {
     GElf_Shdr header;
@@ -48,7 +48,7 @@ object_view read_elf_object(Elf* file)
             {segment.p_type == PT_LOAD, segment.p_vaddr, segment.p_offset, segment.p_filesz});
     }
     Elf_Scn* table = nullptr;
-    view.sections.emplace_back(); // the null section, which elf_nextscn leaves out
+    view.sections.emplace_back(); // the null section, which elf_nextscn skips
     for (Elf_Scn* section = nullptr; (section = elf_nextscn(file, section)) != nullptr;) {
         GElf_Shdr entry;
         if (gelf_getshdr(section, &entry) == nullptr)

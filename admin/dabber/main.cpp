@@ -1,5 +1,5 @@
-// dabber: changes a few bytes of a file, or of the running kernel, at places named by symbols.
-// Nothing is written unless every old word of every group is there.
+// dabber changes a few bytes of a file, or of the running kernel, at addresses named by symbols. It
+// writes nothing unless all old words of all groups match.
 
 #include "arguments.hpp"
 #include "compare.hpp"
@@ -21,7 +21,7 @@ constexpr std::uint64_t kernel_start = 0xc0000000;
 
 enum status { patched, already_patched, mismatch, bad_symbol, bad_file };
 
-// A transfer that ends early leaves no error number: the place lies outside the file.
+// A short read or write sets no error number: the address is outside the file.
 [[noreturn]] void fatal_file_error(const char* name)
 {
     const bool outside = errno == 0 || errno == EINVAL;
@@ -114,7 +114,7 @@ int main(int argc, char** argv)
     const bool writes = std::ranges::any_of(
         requests, [](const patch_request& request) { return !request.new_words.empty(); });
     const int target = open_file(name, writes ? O_RDWR : O_RDONLY);
-    if (lseek(target, 0, SEEK_CUR) < 0) // a pipe cannot be patched
+    if (lseek(target, 0, SEEK_CUR) < 0) // a pipe can't be patched
         fatal_file_error(name);
     find_places(binfile, requests, kernel);
 

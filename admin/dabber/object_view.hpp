@@ -1,4 +1,4 @@
-// What finding a symbol's place takes from an object file, in ELF's terms (<elf.h>).
+// The data of an object file that is needed to locate symbols, in ELF terms (<elf.h>).
 #pragma once
 
 #include <cstdint>
@@ -24,7 +24,7 @@ struct object_segment {
 };
 
 struct object_symbol {
-    std::string_view name; // lives in the open file
+    std::string_view name; // points into the open file
     std::uint64_t value;
     unsigned section;
     unsigned binding;
@@ -34,18 +34,18 @@ struct object_view {
     unsigned type;
     std::vector<object_section> sections; // by section index
     std::vector<object_segment> segments;
-    std::vector<object_symbol> symbols; // named places only: no files, no sections
-    std::string symbols_error;          // why there is nothing to search, or empty
+    std::vector<object_symbol> symbols; // only symbols with an address: no files, no sections
+    std::string symbols_error;          // why there are no symbols, or empty
 };
 
-// Why a symbol has no place; NAME is empty when the whole file is to blame.
+// Why a symbol can't be located. name is empty if the whole file is at fault.
 struct symbol_error {
     std::string name;
     std::string message;
 };
 
-// Nothing when the open file is neither ELF nor COFF.
+// Returns nothing if the file is neither ELF nor COFF.
 std::optional<object_view> read_object(Elf* file);
 
-// Nothing when the file is no i386 COFF file.
+// Returns nothing if the file is not i386 COFF.
 std::optional<object_view> read_coff_object(std::span<const unsigned char> file);

@@ -27,7 +27,7 @@ std::uint64_t target_address(const patch_request& request, const object_symbol& 
     std::uint64_t address = symbol.value;
     if (request.offset != 0 && address <= highest_address) {
         address = std::uint32_t(symbol.value + request.offset);
-        // No offset leads to address 0.
+        // Address 0 counts as out of range.
         if (address == 0)
             address = highest_address;
     }
@@ -36,7 +36,7 @@ std::uint64_t target_address(const patch_request& request, const object_symbol& 
     return address;
 }
 
-// The symbol that the request names; null without one.
+// Returns the symbol that the request names, or null.
 const object_symbol* find_symbol(const object_view& object, const patch_request& request)
 {
     const object_symbol* match = nullptr;
@@ -50,7 +50,7 @@ const object_symbol* find_symbol(const object_view& object, const patch_request&
                 throw symbol_error{request.location, "Missed from archive globals"};
             return &symbol;
         }
-        // A local one may have a namesake, here or in an earlier member.
+        // Local symbols can share a name, in this member or an earlier one.
         if (match != nullptr || request.section != 0)
             throw symbol_error{request.location, "More than one local of that name"};
         match = &symbol;
@@ -58,7 +58,7 @@ const object_symbol* find_symbol(const object_view& object, const patch_request&
     return match;
 }
 
-// A place is to be named by the nearest symbol.
+// The address must be named by the nearest symbol.
 void refuse_closer_symbol(const object_view& object, const patch_request& request,
                           const object_symbol& match)
 {
@@ -130,7 +130,7 @@ void require_symbols(const object_view& object)
         throw symbol_error{"", object.symbols_error};
 }
 
-// Looks up in its member each symbol that the archive's index lists, and marks the others.
+// Locates each symbol that the archive's index lists, and marks the others as unindexed.
 void resolve_indexed(int descriptor, Elf* archive, std::vector<patch_request>& requests)
 {
     size_t count;
@@ -160,7 +160,7 @@ void resolve_indexed(int descriptor, Elf* archive, std::vector<patch_request>& r
     }
 }
 
-// Looks for the symbols that the index does not list in every member: they must be local.
+// Searches every member for the unindexed symbols, which must be local.
 void resolve_locals(int descriptor, Elf* archive, std::vector<patch_request>& requests)
 {
     if (elf_rand(archive, first_member) != first_member)

@@ -1,8 +1,8 @@
-// From symbols to places in the file.
+// Converts symbols to file offsets.
 #pragma once
 
 #include "patch_request.hpp"
 
-// Gives each request that names a symbol its offset in the open file NAME, or with KERNEL the
-// address of the symbol in memory. Throws a symbol_error.
+// Finds the file offset for each request that names a symbol, or with kernel its address in memory.
+// Throws symbol_error.
 void resolve_symbols(int descriptor, std::vector<patch_request>& requests, bool kernel);

@@ -1,5 +1,5 @@
-// hollin COMMAND [ARGUMENT...]: the command replaces this process, as the leader of a process
-// group of its own and with only the descriptors 0, 1 and 2.
+// hollin COMMAND [ARGUMENT...]: replaces this process with the command, which leads its own process
+// group and has only the descriptors 0, 1 and 2.
 
 #include <cerrno>
 #include <cstdio>
@@ -12,7 +12,7 @@ int main(int argc, char** argv)
         std::fprintf(stderr, "Usage:  %s command [ arg ... ]\n", argv[0]);
         return 1;
     }
-    // One call, however large the limit on open files is.
+    // One call is fast even with a high limit on open files.
     close_range(3, ~0U, 0);
     setpgid(0, 0);
     execvp(argv[1], argv + 1);

@@ -31,7 +31,7 @@ constexpr word_kind version_control_words[] = {
 constexpr int no_match = -1;
 constexpr int ambiguous_match = -2;
 
-// The row that is WORD, or the only one that begins with it.
+// Returns the row with this word, or the only row that begins with it.
 int match_word(std::string_view word)
 {
     int match = no_match;
@@ -54,13 +54,13 @@ void report_bad_word(const char* kind, const std::string& word, int result)
 
 struct numbered_name {
     std::string file;
-    long number; // 0 when the name is no backup's
+    long number; // 0 if the name is not a backup's
 };
 
-// "file.~7~"
+// Splits "file.~7~".
 numbered_name take_apart(const std::string& name)
 {
-    constexpr size_t most_digits = 18; // what always fits
+    constexpr size_t most_digits = 18; // always fits into a long
     const size_t mark = name.rfind(".~", name.size() - std::min<size_t>(name.size(), 2));
     if (mark == name.npos || !name.ends_with('~') || name.size() < mark + 4)
         return {"", 0};
@@ -70,8 +70,8 @@ numbered_name take_apart(const std::string& name)
     return {name.substr(0, mark), std::strtol(digits.c_str(), nullptr, 10)};
 }
 
-// The highest backup numbers of all files in a directory. It is read once for all that are installed
-// there.
+// Returns the highest backup number of a file. Reads the directory only once for all files that are
+// installed there.
 long highest_backup_number(const std::string& file, const std::string& directory)
 {
     static std::unordered_map<std::string, long> highest;
@@ -110,7 +110,7 @@ backup_name backup_name_for(const std::string& file, backup_kind kind, const std
                       : highest_backup_number(last_component(path), directory_part(path));
     if (kind != backup_kind::numbered && number == 0)
         return {file + suffix, false};
-    // Others may have made backups meanwhile, and a directory that cannot be read hides its own.
+    // Other programs may have made backups meanwhile, and some directories can't be read.
     std::string name;
     struct stat status;
     do

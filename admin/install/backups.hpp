@@ -1,17 +1,17 @@
-// Names under which replaced files are kept.
+// Chooses names for the backups of replaced files.
 #pragma once
 
 #include <string>
 
 enum class backup_kind { none, simple, numbered_if_existing, numbered };
 
-// The kind that a version-control word, which may be shortened, stands for.
-// An unknown or ambiguous word ends the program.
+// Returns the kind for a version-control word or its abbreviation. Ends the program if the word is
+// unknown or ambiguous.
 backup_kind backup_kind_from_word(const std::string& word);
 
 struct backup_name {
     std::string path;
-    bool is_numbered; // such a backup never takes another one's place
+    bool is_numbered; // such a backup never replaces another one
 };
 
 backup_name backup_name_for(const std::string& file, backup_kind kind, const std::string& suffix);

@@ -1,6 +1,6 @@
-// A copy is complete, stripped, and has its owner and mode before it takes its name: whoever looks at
-// the destination finds the old file or the new one. Nothing is done to it by name afterwards, since
-// somebody else may have put a link there.
+// A copy gets its name only when it is complete, stripped, and has its owner and mode. So other
+// programs see either the old file or the new one. After that, the copy is not changed by name,
+// because another user may have put a link there.
 
 #include "copy.hpp"
 
@@ -34,7 +34,7 @@ struct open_file {
     }
 };
 
-// Signals wait until the end of a block that must not be left half done.
+// Blocks signals while the object exists, for steps that must not be left half done.
 class held_signals {
 public:
     held_signals()
@@ -91,7 +91,7 @@ int copy_data(int from, const std::string& source, int to, const std::string& de
 
 // --- The copy ---
 
-// The file that a signal would leave behind, if there is one.
+// The file that a signal handler must remove, or null.
 const char* volatile unfinished = nullptr;
 
 void remove_unfinished(int signal)
@@ -113,8 +113,8 @@ void remove_at_signals(const char* name)
             sigaction(signal, &action, nullptr);
 }
 
-// A file that is to take the destination's place. It has a name only where the file system knows no
-// files without one.
+// The new file for the destination. Until it is complete, it has no name, unless the file system
+// requires one.
 class fresh_file {
 public:
     explicit fresh_file(const std::string& destination)
@@ -138,7 +138,7 @@ public:
         unfinished = nullptr;
     }
 
-    // Whether it has a name now.
+    // Gives the file a name, if possible.
     bool take_name()
     {
         std::random_device random;
@@ -157,14 +157,14 @@ public:
     open_file file;
 };
 
-// That of the user's choice, unless it is missing or somebody else's, as after a change of the user.
+// The user's choice, unless this user can't write to it.
 std::string temporary_folder()
 {
     const char* chosen = std::getenv("TMPDIR");
     return chosen != nullptr && access(chosen, W_OK | X_OK) == 0 ? chosen : P_tmpdir;
 }
 
-// False when the program could not be started; what it makes of the file is its own affair.
+// Returns false if strip can't be started. Its exit status does not matter.
 bool run_strip(std::string path, const sigset_t& signals)
 {
     char command[] = "strip";
@@ -186,8 +186,8 @@ bool run_strip(std::string path, const sigset_t& signals)
     return error == 0;
 }
 
-// Strips an open file, through a copy in a directory that nobody else can enter: the program takes a
-// name, and puts another file in its place. STARTED tells whether it ran.
+// Strips an open file. strip needs a name and replaces the file, so it works on a copy in a
+// directory that no other user can enter. Sets started if it ran.
 int strip_file(int file, const std::string& destination, bool& started)
 {
     const held_signals signals;
@@ -228,20 +228,20 @@ int apply_owner_and_mode(int file, const std::string& path, const copy_settings&
 
 // --- Its place ---
 
-// Takes the room for a text of SIZE over an old one; false when the disk is too full. File systems that
-// cannot do that are trusted.
+// Reserves disk space for size bytes. Returns false if the disk is too full. File systems that
+// can't reserve space count as having enough.
 bool reserve(int file, off_t old_size, off_t size)
 {
     if (size == 0 || fallocate(file, FALLOC_FL_KEEP_SIZE, 0, size) == 0 ||
         (errno != ENOSPC && errno != EDQUOT))
         return true;
     const int reason = errno;
-    if (ftruncate(file, old_size) == 0) // gives back what was taken beyond the end
+    if (ftruncate(file, old_size) == 0) // frees the space reserved beyond the end
         errno = reason;
     return false;
 }
 
-// Where the directory lets no file be replaced, its file is written anew.
+// Writes over the existing file, for places where it can't be replaced.
 int overwrite(int copy, const std::string& destination, int flags, const copy_settings& settings)
 {
     const held_signals until_done;
@@ -257,7 +257,7 @@ int overwrite(int copy, const std::string& destination, int flags, const copy_se
     return apply_owner_and_mode(output.descriptor, destination, settings, false);
 }
 
-// Gives the file that was replaced its backup's name. Other installations may take the same number.
+// Renames the replaced file to its backup name. Another process may take the same number first.
 bool keep_backup(const std::string& old, const std::string& destination,
                  const copy_settings& settings)
 {
@@ -272,7 +272,7 @@ bool keep_backup(const std::string& old, const std::string& destination,
     }
 }
 
-// The old file and the new one change places, so that there is one at every moment.
+// Exchanges the old file and the new one, so that there is always one.
 bool replace_with_backup(const std::string& fresh, const std::string& destination,
                          const copy_settings& settings)
 {
@@ -285,7 +285,7 @@ bool replace_with_backup(const std::string& fresh, const std::string& destinatio
         errno = reason;
         return false;
     }
-    // Not every file system can do that.
+    // Some file systems can't exchange files.
     return (errno == ENOENT || ((errno == EINVAL || errno == ENOSYS) &&
                                 keep_backup(destination, destination, settings))) &&
            rename(name, place) == 0;
@@ -305,8 +305,8 @@ int put_into_place(fresh_file& copy, const std::string& destination, bool replac
     }
     if (rename(copy.name.c_str(), destination.c_str()) == 0)
         return 0;
-    // A file system may be mounted on the file, or the file be another user's in a directory like
-    // /tmp. Neither is a link.
+    // The file may be a mount point, or belong to another user in a directory like /tmp. In neither
+    // case is it a link.
     if (!replaces || (errno != EBUSY && errno != EPERM && errno != EACCES))
         return system_error(destination);
     return overwrite(copy.file.descriptor, destination, O_NOFOLLOW, settings);
@@ -355,8 +355,8 @@ int install_file(const std::string& source, const std::string& destination,
     if (!has_place)
         return overwrite(file, destination, 0, settings);
     const int result = apply_owner_and_mode(file, destination, settings, !settings.owner_given);
-    // Some file systems write names long before the text, and after a power failure an empty file would
-    // stand where the old one was. To wait for the disk would cost large installations too much time.
+    // Some file systems write names long before the data, so a power failure could leave an empty
+    // file in place of the old one. Waiting for the disk would make large installations slow.
     if (replaces)
         sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE);
     return put_into_place(copy, destination, replaces, settings) | result;

@@ -1,4 +1,4 @@
-// Putting copies of files into place.
+// Copies files into place.
 #pragma once
 
 #include "backups.hpp"
@@ -13,11 +13,11 @@ struct copy_settings {
     mode_t mode = 0755;
     uid_t owner;
     gid_t group;
-    bool owner_given = false; // OWNER or GROUP was asked for
+    bool owner_given = false; // the user gave an owner or group
 };
 
-// Both report their problems and return 0 or 1. A file that stood at the destination is
-// replaced only when the copy is complete.
+// Both report errors and return 0 or 1. An existing file is replaced only when the copy is
+// complete.
 int copy_to_destination(const std::string& source, const std::string& destination,
                         const copy_settings& settings);
 int copy_into_directory(std::string source, const std::string& directory,

@@ -1,5 +1,5 @@
-// Every directory is opened from the one above it, and gets its owner and mode through that opening:
-// by its name, whoever may write above it could have put a link to another one in its place.
+// Opens each directory from its parent, and sets its owner and mode through the descriptor. Names
+// are not safe: another user who can write to the parent could replace the directory with a link.
 
 #include "directories.hpp"
 
@@ -39,8 +39,8 @@ struct directory {
 
 constexpr int as_directory = O_PATH | O_DIRECTORY | O_CLOEXEC;
 
-// Whether a link may lead its follower there. One that another user made could lead to any directory,
-// but not to one that the follower alone may change.
+// Whether it is safe to follow a link to this directory. Another user's link must not lead to a
+// directory that only this user may change.
 bool is_harmless(const struct stat& link, int target)
 {
     struct stat status;
@@ -72,7 +72,7 @@ int enter(int above, const char* name)
     return -1;
 }
 
-// PATH is NAME below ABOVE. Other installations may be making the same directory at this moment.
+// path is name in the directory above. Another process may be creating the same directory.
 directory make_directory(int above, const char* name, const std::string& path, mode_t mode)
 {
     int found = enter(above, name);
@@ -81,7 +81,7 @@ directory make_directory(int above, const char* name, const std::string& path, m
     if (mkdirat(above, name, mode) == 0)
         return {openat(above, name, as_directory | O_NOFOLLOW), path, true};
     if (errno == EEXIST && (found = enter(above, name)) < 0 && errno == ENOENT)
-        errno = ENOTDIR; // a link to nothing
+        errno = ENOTDIR; // a link without a target
     return {found, path, false};
 }
 
@@ -101,7 +101,7 @@ int own(const directory& place, uid_t owner, gid_t group)
 int set_mode(const directory& place, mode_t mode)
 {
     const int readable = openat(place.descriptor, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (readable < 0) { // not even its owner may read it yet
+    if (readable < 0) { // even its owner can't read it yet
         const std::string same = "/proc/self/fd/" + std::to_string(place.descriptor);
         return system_result(chmod(same.c_str(), mode), place.path);
     }
@@ -114,8 +114,8 @@ int set_mode(const directory& place, mode_t mode)
 
 int create_directory_path(const std::string& path, mode_t mode, uid_t owner, gid_t group)
 {
-    // A change of owner clears the special bits, and nothing can be made below a parent that its
-    // user may not write or search: such modes are set at the end.
+    // Changing the owner clears the special bits, and nothing can be created in a parent that its
+    // owner can't write to or search. So such modes are set at the end.
     const bool mode_later = (mode & 0300) != 0300 || (mode & 07000) != 0;
     std::vector<directory> chain;
     chain.emplace_back(open(path.starts_with('/') ? "/" : ".", as_directory), "", false);
@@ -138,11 +138,11 @@ int create_directory_path(const std::string& path, mode_t mode, uid_t owner, gid
             result |= own(chain.back(), owner, group);
     } while (path.find_first_not_of('/', end) != path.npos);
 
-    if (!chain.back().is_new) { // its parents may be: that of "new/." is
+    if (!chain.back().is_new) { // its parents may be new, as in "new/."
         result |= own(chain.back(), owner, group);
         result |= set_mode(chain.back(), mode);
     }
-    // The innermost first: a parent may become closed.
+    // Innermost first: the mode of a parent may close it.
     for (; mode_later && !chain.empty(); chain.pop_back())
         if (chain.back().is_new)
             result |= set_mode(chain.back(), mode);

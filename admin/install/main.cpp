@@ -1,5 +1,5 @@
-// install: copies files into place, or makes directories, with their exact mode, owner and group.
-// The options, and what they ask for.
+// install copies files into place, or creates directories, with exact mode, owner and group. This
+// file reads the options.
 
 #include "copy.hpp"
 #include "directories.hpp"
@@ -34,7 +34,7 @@ struct request {
 };
 
 struct option_row {
-    int letter; // beyond any character: the option has its long name only
+    int letter; // above any character: the option has only a long name
     const char* name;
     const char* argument;
     const char* help;
@@ -97,7 +97,7 @@ constexpr option_row options[] = {
     std::exit(EXIT_SUCCESS);
 }
 
-// Leaves the operands behind optind.
+// The operands start at optind afterwards.
 request read_options(int argc, char** argv)
 {
     request result;
@@ -124,12 +124,12 @@ request read_options(int argc, char** argv)
             if (row.letter == letter)
                 row.apply(result, optarg);
     }
-    if (result.copy.suffix.empty()) // a backup would be the very file that is replaced
+    if (result.copy.suffix.empty()) // a backup would have the name of the replaced file
         result.copy.suffix = "~";
     return result;
 }
 
-// The whole of TEXT as a number, in the base that its prefix gives; -1 for anything else.
+// Parses all of text as a number in the base of its prefix. Returns -1 for other text.
 long parse_id_number(const char* text)
 {
     char* end;

@@ -15,7 +15,7 @@ void report_error(int status, int error_number, const char* format, ...)
     if (vasprintf(&message, format, arguments) < 0)
         message = nullptr;
     va_end(arguments);
-    // In one piece, for several installations may write to the same terminal or log.
+    // One write per message: several installations may share a terminal or log.
     std::fflush(stdout);
     std::fprintf(stderr, "%s: %s%s%s\n", program_name, message != nullptr ? message : format,
                  error_number != 0 ? ": " : "",

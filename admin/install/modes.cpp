@@ -7,7 +7,7 @@ namespace {
 
 constexpr mode_t all_bits = 07777;
 
-// The value of a text that consists of octal digits only, else -1.
+// Parses text of octal digits only. Returns -1 for other text.
 long parse_octal(const std::string& text)
 {
     if (text.empty() || text.find_first_not_of("01234567") != text.npos)
@@ -15,7 +15,7 @@ long parse_octal(const std::string& text)
     return std::strtol(text.c_str(), nullptr, 8);
 }
 
-// The bits that a run of who-letters affects; none means all.
+// The bits that the letters u, g, o and a affect; no letter means all.
 mode_t parse_classes(const char*& at)
 {
     mode_t affected = 0;
@@ -39,7 +39,7 @@ mode_t parse_classes(const char*& at)
     }
 }
 
-// Permission letters, or the one letter of the class to copy from; false when they are mixed.
+// Parses permission letters, or one class letter to copy from. Returns false for a mixture.
 bool parse_permissions(const char*& at, mode_step& step)
 {
     const char* start = at;

@@ -6,17 +6,17 @@
 #include <sys/types.h>
 #include <vector>
 
-// One change of a mode; the changes of a text are applied in their order.
+// One change of a mode. Changes apply in their order.
 struct mode_step {
     char operation;   // '=', '+' or '-'
     bool conditional; // "X": execute bits only for directories or where one is set already
-    bool copy;        // value names the class whose bits are given to all affected ones
+    bool copy;        // value is the class whose bits are copied to all affected ones
     mode_t affected;
     mode_t value;
 };
 
-// Nothing when TEXT is no mode.
+// Returns nothing if text is not a mode.
 std::optional<std::vector<mode_step>> parse_mode_spec(const std::string& text);
 
-// OLD is a whole st_mode; the result has the permission bits only.
+// old is a whole st_mode; the result has only the permission bits.
 mode_t apply_mode_changes(mode_t old, const std::vector<mode_step>& steps);

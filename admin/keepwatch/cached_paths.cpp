@@ -25,9 +25,9 @@ struct local_entry {
 };
 
 bool Ncfirst = true;
-std::vector<kernel::name_entry> kernel_copy; // holds the names of the local entries
+std::vector<kernel::name_entry> kernel_copy; // owns the names in Ncache
 std::vector<local_entry> Ncache;
-std::vector<const local_entry*> Nchash; // open addressing; the tail takes what runs over
+std::vector<const local_entry*> Nchash; // open addressing; the slots at the end take the overflow
 std::uint32_t Mch;
 std::unordered_set<address> known_roots;
 
@@ -67,7 +67,7 @@ void build_hash()
             entry.parent = ncache_addr(entry.parent_vnode);
 }
 
-// Copies the kernel's entries; false when there are none to be had.
+// Copies the kernel's entries. Returns false if there are none.
 bool copy_entries()
 {
     address size_place = 0;
@@ -111,7 +111,7 @@ bool is_flagged_root(address place)
            vnode.flags & kernel::root_of_file_system;
 }
 
-// Whether the mount point followed by the path leads to the current file.
+// Whether the mount point plus path is the current file.
 bool leads_to_file(const std::string& path)
 {
     if (Lf->inode_kind != inode_number || !Lf->mount_directory)
@@ -176,7 +176,7 @@ std::optional<std::string> ncache_lookup(bool& full)
 {
     full = false;
     if (const local_entry* entry = ncache_addr(Lf->node)) {
-        // Links that lead in a circle would fill the longest path there can be.
+        // A damaged cache can link entries in a circle: PATH_MAX ends the loop.
         std::string path(entry->name);
         while (entry->parent && path.size() + entry->parent->name.size() + 1 < PATH_MAX) {
             entry = entry->parent;
@@ -186,7 +186,7 @@ std::optional<std::string> ncache_lookup(bool& full)
         return path;
     }
     kernel::vnode vnode;
-    // A mere file can be mounted on another one.
+    // A regular file can be a mount point too.
     if (read_record(Lf->node, vnode) && vnode.flags & kernel::root_of_file_system)
         return "";
     if (Lf->mount_directory && Lf->device_known && Lf->inode_kind == inode_number)

@@ -1,13 +1,13 @@
-// Paths inside a file system, put together from the kernel's cache of names.
+// Builds paths inside a file system from the kernel's name cache.
 
 #pragma once
 
 #include <optional>
 #include <string>
 
-// Copies the kernel's cache; at the start of every pass.
+// Copies the kernel's name cache. Called at the start of each pass.
 void ncache_load();
 
-// The path of the current file inside its file system, empty for the mount point itself. full tells
-// that it starts at the file system's root.
+// Returns the current file's path inside its file system; empty for the mount point. Sets full if
+// the path starts at the file system's root.
 std::optional<std::string> ncache_lookup(bool& full);

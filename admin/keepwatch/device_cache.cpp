@@ -1,5 +1,5 @@
-// The device cache file: lines of text, guarded by a checksum. It may lie where others can write,
-// so it is only believed when it belongs to the user and nobody else can have written it.
+// The device cache file: lines of text and a checksum. Others may be able to write to its
+// directory, so the file is used only if the user owns it and nobody else can write to it.
 
 #include "devices.hpp"
 
@@ -31,7 +31,7 @@ constexpr std::size_t longest_path = 1024;
 constexpr std::size_t line_buffer = 2048;
 constexpr char section_count_line[] = "3 sections\n";
 
-// Candidates in their order of preference; a system-wide path would be third.
+// Candidate paths, the preferred one first. Nothing sets system_path.
 enum candidate { option_path, environment_path, system_path, personal_path, candidates };
 std::string DCpath[candidates];
 int DCpathX = -1;
@@ -57,7 +57,7 @@ void crc(std::string_view bytes, std::uint16_t& value)
         value = value >> 8 ^ table[(value ^ byte) & 0xff];
 }
 
-// Only users who run the program with their own rights may lead it elsewhere.
+// The environment is trusted only from ordinary users without set-ID rights.
 bool accepts_environment(cache_use use)
 {
     return !Setuidroot && Myuid != 0 && (use == cache_for_reading || !Setgid);
@@ -77,7 +77,7 @@ std::string environment_value(const char* variable, cache_use use, bool warn_use
     return "";
 }
 
-// Appends one conversion of the personal path's format; false when it can't be made.
+// Appends one conversion of the personal path's format. Returns false if it fails.
 bool add_conversion(char letter, bool more_follows, cache_use use, bool warn_user,
                     std::string& path)
 {
@@ -156,7 +156,7 @@ std::string form_personal_path(cache_use use, bool warn_user)
 
 bool open_for_reading(const char* path, stream& file, struct stat& status)
 {
-    // Without a cache there is nothing to say when it will be written anyway.
+    // A missing cache file needs no warning if this run will write it.
     if (DCstate == cache_update && access(path, F_OK) != 0 && errno == ENOENT)
         return false;
     if (!is_readable(path, 1))
@@ -195,7 +195,7 @@ bool open_for_reading(const char* path, stream& file, struct stat& status)
     return file != nullptr;
 }
 
-// Whatever else bears the name stays as it is: people name /dev/null to have no cache file.
+// Only a cache file, an empty file or a missing one: users name /dev/null to have no cache.
 bool may_replace(const char* path)
 {
     struct stat status;
@@ -209,7 +209,7 @@ bool may_replace(const char* path)
     return length == 0 || (length > 0 && !std::strcmp(beginning, section_count_line));
 }
 
-// Reads the lines of a cache file; each of them goes into the checksum.
+// Reads a cache file, and adds each line to the checksum.
 class cache_reader {
 public:
     cache_reader(const char* path, FILE* file) : path(path), file(file) {}
@@ -257,7 +257,7 @@ private:
         return true;
     }
 
-    // "TITLE section: NUMBER"; -1 when the line is another one.
+    // Parses "TITLE section: NUMBER"; returns -1 for any other line.
     int section_length(const std::string& title)
     {
         crc(line, checksum);
@@ -358,7 +358,7 @@ private:
             warn("WARNING: data follows CRC section in %s: %s", path, line.c_str());
             return false;
         }
-        // One entry stands for all: another one on every run.
+        // Checks one entry as a sample; it varies between runs.
         const dev_entry& entry = Devtp.entries[Mypid % Devtp.entries.size()];
         if (!is_current(entry)) {
             warn("WARNING: device cache mismatch: %s\n", entry.path.c_str());
@@ -496,7 +496,7 @@ bool read_dcache()
     return usable;
 }
 
-// Other runs find the old file or the new one, never a part.
+// Other runs read either the old file or the complete new one.
 void write_dcache()
 {
     DCpathX = dcpath(cache_for_writing, true);

@@ -57,12 +57,12 @@ static void walk_directory(const std::string& directory, std::vector<std::string
         if (entry->d_ino == 0 || entry->d_name[0] == '.')
             continue;
         const std::string path = directory + "/" + entry->d_name;
-        // Everybody may make such entries below /dev/shm.
+        // Any user can create names this long in /dev/shm.
         if (path.size() > 512) {
             warn("/dev entry name too long: %s\n", entry->d_name);
             continue;
         }
-        // Links are not followed: /dev/fd leads into this very process and never ends.
+        // Do not follow links: /dev/fd leads into this process and would never end.
         struct stat status;
         if (lstat(path.c_str(), &status) != 0) {
             if (errno != ENOENT)
@@ -85,7 +85,7 @@ static void walk_devices()
         waiting.pop_back();
         walk_directory(directory, waiting);
     }
-    // A container may well have no block device, but no system is without a character device.
+    // A container may have no block devices, but every system has character devices.
     if (Devtp.entries.empty())
         fatal("no character devices found\n");
     with_memory([] { BDevtp.sort(); }, "no space for block device pointers\n");
@@ -113,7 +113,7 @@ void rereaddev()
 
 bool is_current(const dev_entry& entry)
 {
-    // No file server keeps /dev: this call needs no guard.
+    // /dev is never on a file server, so this call cannot hang.
     struct stat status;
     return lstat(entry.path.c_str(), &status) == 0 &&
            kernel_device(status.st_rdev) == entry.raw_device && status.st_ino == entry.inode;
@@ -131,7 +131,7 @@ bool vfy_dev(dev_entry& entry)
     return false;
 }
 
-// The first entry of a device with the inode, or with any when there is none to match.
+// Finds the first entry of a device with this inode. A null inode matches any.
 static dev_entry* search(const device_table& table, std::uint32_t device,
                          const std::uint64_t* inode)
 {

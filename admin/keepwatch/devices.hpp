@@ -1,5 +1,4 @@
-// The paths of the special files below /dev by device number, and the file that keeps them from one
-// run to the next.
+// Maps device numbers to the special files under /dev, and keeps the result in a cache file.
 
 #pragma once
 
@@ -14,7 +13,7 @@ struct dev_entry {
     bool verified = false;
 };
 
-// The devices of one type: as found, and sorted by device number and inode.
+// The devices of one type: in the order found, and sorted by device number and inode.
 struct device_table {
     std::vector<dev_entry> entries;
     std::vector<dev_entry*> sorted;
@@ -24,31 +23,31 @@ struct device_table {
 
 inline device_table Devtp;
 inline device_table BDevtp;
-inline std::vector<int> Clone; // places in Devtp, the newest first
+inline std::vector<int> Clone; // indexes into Devtp, newest first
 
-inline bool DCunsafe;  // /dev may have changed since: entries are verified before use
-inline bool DCrebuilt; // the cache file was found unsafe and written again
+inline bool DCunsafe;  // /dev may have changed: entries are verified before use
+inline bool DCrebuilt; // the cache file was unsafe and has been rewritten
 
 void readdev(bool skip_cache);
 void rereaddev();
 bool vfy_dev(dev_entry& entry);
 
-// Whether the path still is that device.
+// Whether the path still refers to this device.
 bool is_current(const dev_entry& entry);
 
-// The entry of a device, or null. With match_inode it must have the current file's inode too, if
-// that has one; with reread a table that may be old is made again before giving up.
+// Finds a device's entry, or null. match_inode also compares the current file's inode, if it has
+// one. reread rebuilds a table that may be out of date before giving up.
 dev_entry* lkupdev(std::uint32_t device, bool match_inode, bool reread);
 dev_entry* lkupbdev(std::uint32_t device, bool match_inode, bool reread);
 
 // The clone device through which a driver is opened, or null.
 dev_entry* find_clone(std::uint32_t device);
 
-// Give the current file the inode that the table knows for its device.
+// Set the current file's inode from the device tables.
 void find_ch_ino();
 void find_bl_ino();
 
-// The path of the current file's device; empty when there is none.
+// The path of the current file's device, or an empty text.
 std::string character_device_path(std::uint32_t device);
 std::string block_device_path(std::uint32_t device);
 
@@ -60,7 +59,7 @@ void write_dcache();
 void discard_device_tables();
 const char* device_cache_path();
 
-// The first path that may be used, as the index of the candidate, or -1.
+// Returns the index of the first usable candidate path, or -1.
 int dcpath(cache_use use, bool warn_user);
 std::string default_cache_path();
 void print_cache_paths();

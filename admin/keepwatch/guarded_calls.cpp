@@ -15,10 +15,10 @@
 
 namespace {
 
-constexpr int longest_path = 1024; // with its terminating NUL
+constexpr int longest_path = 1024; // including the terminating NUL
 constexpr int longest_answer = 1024;
 
-int Cpid;                        // 0: there is no child
+int Cpid;                        // 0: no child
 int Pipes[4] = {-1, -1, -1, -1}; // requests: read and write end; answers: read and write end
 sigjmp_buf Jmp_buf;
 
@@ -37,7 +37,7 @@ void handleint(int)
     siglongjmp(Jmp_buf, 1);
 }
 
-// A child that has died must not take this process along while it is written to.
+// Writing to a dead child must not end this process with SIGPIPE.
 void (*usual_sigpipe)(int);
 
 void start_alarm()
@@ -137,7 +137,7 @@ void close_pipes()
     }
 }
 
-// One request and its answer, while the alarm runs.
+// Sends one request and reads its answer.
 bool exchange(int operation, const char* path, answer_head& result, void* answer, int answer_length)
 {
     const request_head head{operation, static_cast<int>(std::strlen(path)) + 1};
@@ -153,7 +153,7 @@ void childx()
     if (Cpid > 1) {
         kill(Cpid, SIGINT);
         kill(Cpid, SIGKILL);
-        // A child that the file system keeps from ending has cost its time already.
+        // The file system may keep the child from ending: do not wait long.
         constexpr int most_milliseconds = 100;
         int waited = 0;
         while (waitpid(Cpid, nullptr, WNOHANG) == 0 && ++waited < most_milliseconds)
@@ -214,7 +214,7 @@ int statsafely(const char* path, struct stat& status)
     return doinchild(operation_lstat, path, &status, sizeof status);
 }
 
-// One round: every link that the path itself goes through is replaced by its text.
+// One pass: replaces each link in the path with its target.
 static std::optional<std::string> without_links(const std::string& path)
 {
     std::string result;
@@ -249,7 +249,7 @@ std::optional<std::string> Readlink(const std::string& path)
     }
     return with_memory(
         [&]() -> std::optional<std::string> {
-            // As many rounds as the system itself follows links.
+            // The system follows at most 40 links too.
             std::string current = path;
             for (int round = 0; round < 40; round++) {
                 std::optional<std::string> next = without_links(current);

@@ -23,7 +23,7 @@ namespace {
 
 constexpr std::uint64_t first_hexadecimal_offset = 100000000;
 
-std::unordered_map<std::string, std::string> host_names; // by the bytes of the address
+std::unordered_map<std::string, std::string> host_names; // keyed by the bytes of the address
 std::unordered_map<int, std::string> tcp_ports, udp_ports;
 bool Pts; // the port tables have been built
 std::unordered_map<uid_t, std::string> login_names;
@@ -48,7 +48,7 @@ std::string host_text(const in6_addr& address)
         return text;
     if (getnameinfo(host, size, text, sizeof text, nullptr, 0, NI_NUMERICHOST) != 0)
         return "?";
-    // A port follows behind a colon.
+    // The brackets separate it from a port's colon.
     return is_short ? text : std::string("[") + text + "]";
 }
 
@@ -112,7 +112,7 @@ std::string addresses_text()
     return text.size() < longest_name_text ? text : "network addresses too long";
 }
 
-// Names of users may change while the listing repeats.
+// User names can change between passes.
 void renew_login_names()
 {
     static timespec modified, changed;
@@ -129,7 +129,7 @@ void renew_login_names()
     check_passwd = false;
 }
 
-// The login name of a user; empty for one who has none, which is told once.
+// Returns a user's login name, or an empty text after a warning.
 const std::string& login_name(uid_t uid)
 {
     if (check_passwd)
@@ -151,7 +151,7 @@ std::string user_text(uid_t uid)
     return name.empty() ? std::to_string(uid) : name;
 }
 
-// The place of a file without a name of its own: mount point and path, or the mounted device.
+// Describes where an unnamed file is: mount point and path, or the mounted device.
 std::string place_text()
 {
     std::string text = Lf->mount_directory ? Lf->mount_directory : "";
@@ -169,7 +169,7 @@ std::string place_text()
     return text;
 }
 
-// For a reader of lines, or of texts that each end with a NUL, in which nothing can be forged.
+// Names could forge lines, so those are escaped. They cannot forge NUL-terminated fields.
 std::string shown(const std::string& text)
 {
     return Terminator ? visible(text) : text;
@@ -198,7 +198,7 @@ std::string command_text()
     return Lp->command.empty() ? "(unknown)" : shown(Lp->command);
 }
 
-// The first letters of a text and blanks up to WIDTH; one outside of ASCII is several bytes.
+// Cuts or pads a text to width letters. Letters outside ASCII have several bytes.
 std::string column(const std::string& text, std::size_t width)
 {
     std::size_t end = 0, letters = 0;
@@ -267,7 +267,7 @@ bool is_selected(char id)
     return false;
 }
 
-// One field, when it was asked for; returns whether it was.
+// Prints a field if it is selected. Returns whether it is.
 template <typename... Values> bool put_field(char id, const char* format, Values... values)
 {
     if (!is_selected(id))

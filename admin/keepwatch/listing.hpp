@@ -1,9 +1,9 @@
-// The listing: columns, process IDs alone, or fields for other programs.
+// Prints the listing: columns, process IDs only, or fields for other programs.
 
 #pragma once
 
-inline int Hdr;           // the column header stands in this pass's output
-inline bool check_passwd; // the password file may have changed since the last look
+inline int Hdr;           // this pass has printed the column header
+inline bool check_passwd; // check first whether the password file has changed
 
 // Prints the current process with its files.
 void print_proc();

@@ -28,7 +28,7 @@ static void learn_identity(const char* invocation)
     Setuidroot = getuid() != 0 && geteuid() == 0;
 }
 
-// Files must not come to lie where the standard ones are expected.
+// Keeps descriptors 0 to 2 occupied, so that no other file gets them.
 static void occupy_standard_descriptors()
 {
     int number;
@@ -54,7 +54,7 @@ static void print_pass()
     }
 }
 
-// A part of the listing may be lost: the disk is full, or nobody reads on.
+// Output can fail: the disk is full, or the reader has gone.
 static void check_listing()
 {
     if (std::fflush(stdout) == 0 && !std::ferror(stdout))

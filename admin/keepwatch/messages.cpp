@@ -9,7 +9,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-// In one piece, for several runs may write to the same terminal or log.
+// One write per message: several runs may share a terminal or log.
 static void print_message(const char* format, va_list arguments)
 {
     char* text;

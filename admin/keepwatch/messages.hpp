@@ -1,4 +1,4 @@
-// Messages to standard error, which begin with the program's name, and the way out of the program.
+// Prints messages to standard error, prefixed with the program's name, and ends the program.
 
 #pragma once
 
@@ -9,12 +9,12 @@
 
 __attribute__((format(printf, 1, 2))) void complain(const char* format, ...);
 
-// The same unless warnings are switched off.
+// Like complain(), unless warnings are off.
 __attribute__((format(printf, 1, 2))) void warn(const char* format, ...);
 
 [[noreturn]] __attribute__((format(printf, 1, 2))) void fatal(const char* format, ...);
 
-// Does work that needs memory; without any, the message tells what it was for and the program ends.
+// Runs work that allocates memory. If there is none, prints the message and ends the program.
 template <typename Work, typename... Arguments>
 decltype(auto) with_memory(Work work, const char* format, Arguments... arguments)
 {

@@ -16,7 +16,7 @@
 
 static constexpr char mount_table[] = "/proc/self/mountinfo";
 
-// The mount options tell the device number of a file system that doesn't answer.
+// The mount options can give the device number if the file system doesn't answer.
 static bool device_from_options(const std::string& options, mount_record& record)
 {
     const std::size_t place = options.find("dev=");
@@ -75,7 +75,7 @@ bool readmnt()
         if (mount.type == "lo" || mount.type == "ignore")
             continue;
         try {
-            // A part of a file system must not stand for the whole.
+            // A partial mount must not represent the whole file system.
             if (mount.is_whole())
                 enter_mount(mount);
             else

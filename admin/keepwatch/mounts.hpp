@@ -1,4 +1,4 @@
-// Where file systems are mounted, and which of them a kernel record of a mounted file system means.
+// The mount table, and the mounted file systems that kernel records refer to.
 
 #pragma once
 
@@ -13,35 +13,35 @@ struct mount_record {
     std::uint32_t device;
     std::string directory;
     std::string special;
-    std::string special_target; // the same without links, after resolve_devices()
+    std::string special_target; // special with links resolved, after resolve_devices()
     std::uint64_t inode;
     mode_t mode;
     std::uint32_t raw_device;
     std::string type;
 };
 
-inline std::vector<mount_record> Mtab;   // the newest first
-inline std::vector<mount_point> Mtparts; // where a part of a file system is mounted
-inline const mount_record* Mtprocfs; // the only process file system; null when there are several
+inline std::vector<mount_record> Mtab;   // newest first
+inline std::vector<mount_point> Mtparts; // mounts that show only a part of a file system
+inline const mount_record* Mtprocfs; // the process file system; null unless there is exactly one
 
-// What is known of a mounted file system for the NAME column; empty texts when it isn't.
+// A mounted file system, for the NAME column. Unknown texts are empty.
 struct vfs_record {
     std::string directory;
     std::string special;
-    std::string part; // of the file system that is mounted there; empty: all of it
+    std::string part; // the mounted part of the file system; empty: all of it
     std::uint64_t inode = 0;
 };
 
 bool readmnt();
 
-// Volume managers name their devices by links.
+// Volume managers use links as device names.
 void resolve_devices();
 
-// The record of a mounted file system by its kernel address; null when there is none to read.
+// Returns the mounted file system at a kernel address, or null if it can't be read.
 vfs_record* readvfs(kernel::address place, const kernel::vfs* copy);
 
-// Fills a record that has no directory yet from the mount table.
+// Fills in a record without a directory from the mount table.
 void completevfs(vfs_record& record, std::uint32_t device);
 
-// The kernel's addresses change from pass to pass.
+// Kernel addresses are valid for one pass only.
 void forget_vfs_records();

@@ -1,6 +1,6 @@
-// Reads the values of options into the lists that select processes and files: addresses, ports,
-// descriptors, ids, users. Each function tells what is wrong itself and returns 1 then, so that one
-// run shows all mistakes of a command line.
+// Parses option values into the lists that select processes and files: addresses, ports,
+// descriptors, IDs, users. Each function prints its own errors and returns 1 then, so that one run
+// shows all mistakes of a command line.
 
 #include "option_values.hpp"
 
@@ -21,7 +21,7 @@ namespace {
 
 constexpr std::size_t most_addresses = 100;
 
-// Takes the next item of a list separated by commas.
+// Removes and returns the next item of a comma-separated list.
 std::string next_item(std::string_view& list)
 {
     const std::size_t end = std::min(list.find(','), list.size());
@@ -35,7 +35,7 @@ bool is_number(std::string_view text)
     return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
 }
 
-// False when the text isn't a decimal number or is too large for one.
+// Returns false if the text is not a decimal number or does not fit.
 template <typename Number> bool parse_number(std::string_view text, Number& number)
 {
     return is_number(text) &&
@@ -60,7 +60,7 @@ bool ckfd_range(const std::string& item, std::size_t dash, int& low, int& high)
     return true;
 }
 
-// Finds the user ID of an item of -u; false after telling why there is none.
+// Finds the user ID for an item of -u. Returns false if there is none.
 bool find_user(const std::string& name, uid_t& id)
 {
     if (is_number(name))
@@ -75,7 +75,7 @@ bool find_user(const std::string& name, uid_t& id)
 struct network_value {
     std::string whole;
     const char* protocol = nullptr;
-    std::vector<in_addr> addresses; // none: any
+    std::vector<in_addr> addresses; // empty: any
 };
 
 int enter_nwad(const network_value& value, int first_port, int last_port)
@@ -98,7 +98,7 @@ int enter_nwad(const network_value& value, int first_port, int last_port)
     return 0;
 }
 
-// Exactly four decimal parts, each below 256, not all of them 0.
+// Parses four decimal parts, each below 256, not all of them 0.
 bool parse_dotted(std::string_view text, in_addr& address)
 {
     unsigned char bytes[4];
@@ -147,7 +147,7 @@ bool is_service(const std::string& name, const network_value& value)
                : service_port(name.c_str(), "tcp") >= 0 || service_port(name.c_str(), "udp") >= 0;
 }
 
-// The port of a service; -1 after telling why there is none.
+// Returns the port of a service, or -1 after printing an error.
 int find_service(const std::string& service, const network_value& value)
 {
     const char* name = service.c_str();
@@ -174,12 +174,12 @@ int find_service(const std::string& service, const network_value& value)
     return std::max(tcp, udp);
 }
 
-// Takes a port, by number or service name, from the front of the text; -1 after telling what is
-// wrong.
+// Removes a port number or service name from the start of text. Returns the port, or -1 after
+// printing an error.
 int next_port(std::string_view& text, const network_value& value)
 {
     std::size_t end = std::min(text.find(','), text.size());
-    // A service's name may have hyphens itself: the longest text that is one counts.
+    // Service names can contain hyphens: take the longest text that is one.
     while (text.substr(0, end).find('-') != text.npos &&
            !is_service(std::string(text.substr(0, end)), value))
         end = text.rfind('-', end - 1);

@@ -1,5 +1,5 @@
-// The values of the options that take lists. Each parser returns 0, or 1 after telling what is
-// wrong; a null value is one that was left out.
+// Parses option values that are lists. Each parser returns 0, or 1 after printing what is wrong. A
+// null value means that the user gave none.
 
 #pragma once
 

@@ -22,7 +22,7 @@ struct position {
 
 int GOx1 = 1;    // the argument being scanned
 int GOx2 = 1;    // and the character in it
-position GObk;   // where the last value began, so that it can be given back
+position GObk;   // start of the last value, so that it can be scanned again
 const char* GOv; // the value of the last option, or null
 
 bool takes_value(const char* letters, char letter)
@@ -77,7 +77,7 @@ void give_back_value()
     GOx2 = std::max(GObk.character, 1);
 }
 
-// Values that may be left out: one that begins like an option is scanned again as such.
+// For optional values: one that starts with '-' is scanned again as an option.
 const char* unless_option(const char* value)
 {
     if (!value || *value != '-')
@@ -86,7 +86,7 @@ const char* unless_option(const char* value)
     return nullptr;
 }
 
-// ---- What options do. Each returns 0, or 1 after telling what is wrong with the value.
+// Option actions. Each returns 0, or 1 after printing what is wrong with the value.
 
 bool field_help;
 bool version;
@@ -198,7 +198,7 @@ int choose_time_limit(const char* value)
     return 0;
 }
 
-// Which kinds of selection the options and names bring into force.
+// Finds the kinds of selection that the options and names use.
 void choose_kinds(bool has_names)
 {
     const struct {
@@ -241,7 +241,7 @@ std::vector<option> known_options()
         {'b', nullptr, "-b avoid kernel blocks", set<Fblock>},
         {'C', nullptr, "-C no kernel name cache", set<Fncache, 0>},
         {'h', nullptr, "-h list help", set<Fhelp>},
-        {'i', nullptr, "-i select Internet files", nullptr}, // without its value
+        {'i', nullptr, "-i select Internet files", nullptr}, // for -i without a value
         {'l', nullptr, "-l list UID numbers", set<Futol, 0>},
         {'n', nullptr, "-n no host names", set<Fhost, 0>},
         {'N', nullptr, "-N select NFS files", set<Fnfs>},

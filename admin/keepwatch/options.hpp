@@ -1,4 +1,4 @@
-// The command line: the option scanner, the options, and the texts that explain them.
+// The command line: the option scanner, the options and their help texts.
 
 #pragma once
 
@@ -7,16 +7,16 @@
 
 struct option {
     char letter;
-    const char* argument; // what the usage line calls the value; null: there is none
-    std::string help;     // as it is printed; with a newline if nothing may stand beside it
-    int (*apply)(const char* value); // returns 1 for a mistake; null: this row is only help
+    const char* argument;            // the value's name in the usage line; null: no value
+    std::string help;                // as printed; a newline at the end gives it a line of its own
+    int (*apply)(const char* value); // returns 1 on error; null: this row is only help
 };
 
-// In the order of the help text, which tells the defaults and what this user may do.
+// In the order of the help text, which shows defaults and what this user may do.
 std::vector<option> known_options();
 
-// Takes all options into the settings and returns the index of the first name. Mistakes and
-// questions about the program end it.
+// Stores the options in the settings, and returns the index of the first name. Ends the program
+// after errors, help or version output.
 int read_options(int argc, char** argv);
 
 [[noreturn]] void usage(int exit_code, bool field_help, bool version);

@@ -1,6 +1,6 @@
-// Walks the records of processes, descriptors and files as a kernel keeps them in its memory. /proc has
-// no such records: platform/kernel_image.cpp writes what /proc tells into an image of them first. So one
-// walk serves the running system and memory that was saved to a file, and a pass sees one moment.
+// Walks the kernel's records of processes, descriptors and files. For the running system,
+// platform/kernel_image.cpp first builds an image of such records from /proc. So the same code
+// reads the running system and saved memory, and a pass shows a single moment.
 
 #include "scan.hpp"
 
@@ -34,7 +34,7 @@ constexpr struct {
     {"proc", "practive"}, {"sgvnops", "segvn_ops"}, {"var", "v"},
 };
 
-int Kd = -1; // the memory file that -m names
+int Kd = -1; // the memory file of -m
 std::optional<kernel_image> image;
 std::vector<struct nlist> Nl;
 kernel::var Var;
@@ -43,7 +43,7 @@ kernel::address Sgvnops;
 
 std::vector<kernel::proc> P;
 
-// While it lives, files are opened with the rights of the user, not with those of the program.
+// While this object exists, files are opened with the rights of the real user.
 class as_real_user {
 public:
     as_real_user() : effective(geteuid())
@@ -91,7 +91,7 @@ void build_Nl()
         fatal("can't read kernel name list from %s\n", Nmlst);
 }
 
-// The clone driver opens a device whose number tells the driver behind it.
+// A clone device's minor number is the major number of the real driver.
 void find_clone_major()
 {
     kernel::address table = 0;
@@ -151,7 +151,7 @@ void readfsinfo()
     }
 }
 
-// One walk along the chain; a chain that was changed meanwhile and never ends is cut off.
+// Copies the process chain once. The limit ends a chain that changed meanwhile and never ends.
 bool copy_proc_chain(std::size_t fewest)
 {
     P.clear();
@@ -180,7 +180,7 @@ void read_proc()
 {
     if (Var.processes < 1)
         fatal("bad proc table size: %d\n", Var.processes);
-    // A running kernel has at least three processes, but this machine may show a container's only.
+    // A running kernel has at least three processes, but a container may show fewer.
     const std::size_t fewest = image ? 0 : 3;
     for (int attempt = 0; attempt < 5; attempt++)
         if (copy_proc_chain(fewest))
@@ -188,7 +188,7 @@ void read_proc()
     fatal("can't read proc table\n");
 }
 
-// A file that needs no descriptor: a directory in use or a mapped file.
+// A file without a descriptor: a directory in use or a mapped file.
 void process_vnode(const char* name, kernel::address vnode)
 {
     alloc_lfile(name, -1);
@@ -207,7 +207,7 @@ void process_text(kernel::address space_address)
             link_lfile();
         return;
     }
-    // More segments than a process can have mean that the list doesn't end.
+    // A longer list never ends.
     constexpr int most_segments = 1 << 20;
     std::unordered_set<kernel::address> seen;
     kernel::address next = space.segments;
@@ -225,7 +225,7 @@ void process_text(kernel::address space_address)
     }
 }
 
-// False when the table can't be had.
+// Returns false if the table can't be read.
 bool process_descriptors(const kernel::proc& process)
 {
     static std::vector<kernel::descriptor> table;
@@ -248,7 +248,7 @@ bool process_descriptors(const kernel::proc& process)
     return true;
 }
 
-// True when no more processes are needed.
+// Returns true if no more processes are needed.
 bool process_process(const kernel::proc& process)
 {
     kernel::pid id;
@@ -306,7 +306,7 @@ bool read_text(kernel::address from, char* text, std::size_t size)
                 return true;
             length += wanted;
         } else if (piece > 1) {
-            piece = 1; // the text may end shortly before the memory does
+            piece = 1; // the text may end just before the memory does
         } else {
             return false;
         }
@@ -331,7 +331,7 @@ void gather_proc_info()
     Lproc.clear();
     forget_vfs_records();
     if (image) {
-        // Where only listed processes can be reported, no other needs to be looked at.
+        // If only the processes listed with -p can be reported, read no others.
         const bool only_listed =
             Selflags & select_process && (Fand || Selflags == select_process) && !Selall;
         with_memory([&] { image->refresh(only_listed ? Spid : std::vector<int>()); },
@@ -358,7 +358,7 @@ void alloc_lproc(int pid, int pgrp, int ppid, uid_t uid, const char* command, un
     Lp = &Lproc.back();
 }
 
-// Whether -d lists the descriptor, by the text that is shown or by its number.
+// Whether -d lists the descriptor, by its displayed text or its number.
 static bool is_listed_descriptor(const char* text, int number)
 {
     if (Fdl.names.empty() && Fdl.ranges.empty())

@@ -1,4 +1,4 @@
-// The processes and the files that they hold, read from kernel memory.
+// Reads processes and their open files from kernel memory.
 
 #pragma once
 
@@ -47,12 +47,12 @@ struct lfile {
     std::uint64_t offset = 0;
     std::uint64_t size = 0;
     std::uint32_t device = 0;
-    std::uint32_t file_system = 0; // the device number of the one that the file was reached through
+    std::uint32_t file_system = 0; // device number of the file system through which it was reached
     std::uint64_t inode = 0;
     std::string device_text;
     const char* mount_directory = nullptr;
     const char* mount_device = nullptr;
-    const char* mount_part = nullptr; // when not all of the file system is mounted there
+    const char* mount_part = nullptr; // set if only a part of the file system is mounted there
     internet_address local_address;
     internet_address foreign_address;
     std::string name;
@@ -78,16 +78,16 @@ inline std::vector<lproc> Lproc;
 inline lproc* Lp; // the process being read or printed
 inline lfile* Lf; // and its file
 
-// Facts about the kernel, known after initialize().
+// Facts about the kernel, set by initialize().
 inline int CloneMaj;
 inline bool HaveCloneMaj;
-inline std::vector<std::string> Fsinfo; // file system types, the first one is number 1
+inline std::vector<std::string> Fsinfo; // file system types; the first one is number 1
 
 void initialize();
 void gather_proc_info();
 
-// Copies a record out of kernel memory; 0 when all of it was there, 1 on a short read, -1 when the
-// address can't be reached.
+// Copies a record from kernel memory. Returns 0, 1 after a short read, or -1 if the address is
+// invalid.
 int kread(kernel::address from, void* to, std::size_t length);
 
 template <typename Record> bool read_record(kernel::address from, Record& record)
@@ -95,10 +95,10 @@ template <typename Record> bool read_record(kernel::address from, Record& record
     return from && kread(from, &record, sizeof record) == 0;
 }
 
-// Copies a text out of kernel memory, cut to the size given.
+// Copies a text from kernel memory, cut to size.
 bool read_text(kernel::address from, char* text, std::size_t size);
 
-// The value of a kernel symbol by its nickname; -1 when there is none.
+// Gets the value of a kernel symbol by its nickname. Returns -1 if there is none.
 int get_Nl_value(const char* nickname, kernel::address& value);
 
 void alloc_lproc(int pid, int pgrp, int ppid, uid_t uid, const char* command, unsigned short state,
@@ -107,6 +107,6 @@ void alloc_lfile(const char* name, int number);
 void link_lfile();
 void process_file(kernel::address file);
 
-// Give the current file its name or the text shown for its device; an empty text changes nothing.
+// Set the current file's name, or the text shown for its device. Empty text changes nothing.
 __attribute__((format(printf, 1, 2))) void enter_nm(const char* format, ...);
 void enter_dev_ch(kernel::address address);

@@ -17,14 +17,14 @@
 namespace {
 
 struct sfile {
-    std::string name;             // what is shown as the name
+    std::string name;             // shown as the name
     std::string file_system_name; // the other name of a file system
     std::uint32_t device;
     mode_t mode;
     bool is_plain;
     std::uint64_t inode;
     bool found;
-    const mount_point* part; // mounted on this directory: all files reached through it count
+    const mount_point* part; // mounted on this directory; matches all files reached through it
 };
 
 struct named_process {
@@ -32,9 +32,9 @@ struct named_process {
     bool found;
 };
 
-std::vector<sfile> Sfile; // the newest first
+std::vector<sfile> Sfile; // newest first
 bool Procsrch;            // the mount point of the process file system was named
-bool Procfound;           // and somebody holds one of its files
+bool Procfound;           // and a process has one of its files open
 std::vector<named_process> Procfsid;
 
 bool is_special(mode_t mode)
@@ -55,7 +55,7 @@ void enter_file_systems(const std::vector<const mount_record*>& matches)
     }
 }
 
-// The process that a path in a process file system names; 0 for any other file.
+// Returns the process that a path in /proc names, or 0 for any other file.
 int process_behind(const std::string& path, std::uint32_t device)
 {
     if (Procsrch)
@@ -66,7 +66,7 @@ int process_behind(const std::string& path, std::uint32_t device)
     return 0;
 }
 
-// The part of a file system that is mounted on a directory; null when there is none.
+// Finds the partial mount on a directory, or null.
 const mount_point* part_on(const std::string& directory)
 {
     const auto found = std::find_if(Mtparts.rbegin(), Mtparts.rend(), [&](const mount_point& part) {
@@ -75,7 +75,7 @@ const mount_point* part_on(const std::string& directory)
     return found == Mtparts.rend() ? nullptr : &*found;
 }
 
-// The second form of the path is that of the mount table.
+// whole is the path in the form that the mount table uses.
 bool enter_file(const std::string& path, const std::string& whole)
 {
     struct stat status;
@@ -100,7 +100,7 @@ bool enter_file(const std::string& path, const std::string& whole)
     return true;
 }
 
-// A device of which only parts are mounted, as when the whole has been unmounted before them.
+// A device of which only parts are mounted, for example after the whole was unmounted.
 bool enter_device_of_parts(const std::string& path, const std::string& whole)
 {
     const auto part = std::find_if(Mtparts.begin(), Mtparts.end(), [&](const mount_point& mount) {
@@ -113,7 +113,7 @@ bool enter_device_of_parts(const std::string& path, const std::string& whole)
     return true;
 }
 
-// As the mount table has it, from the path without links.
+// Converts a path without links to the form of the mount table.
 std::string absolute(const std::string& path)
 {
     std::error_code problem;
@@ -130,7 +130,7 @@ bool enter_argument(const std::string& argument)
         return false;
     if (path->size() > 1 && path->ends_with('/'))
         path->pop_back();
-    // File systems that have no device are mounted from a mere word, which is no path.
+    // File systems without a device are mounted from a plain word, which is no path.
     const bool is_path = path->find('/') != std::string::npos;
     const std::string whole = absolute(*path);
     std::vector<const mount_record*> matches;
@@ -149,7 +149,7 @@ bool is_match(const sfile& named, int vnode_type)
     if (Lf->stream)
         return HaveCloneMaj && kernel::major_of(named.device) == CloneMaj && Lf->device_known &&
                kernel::major_of(Lf->device) == kernel::minor_of(named.device);
-    // The same part may be mounted elsewhere, too, by others who do not keep this directory busy.
+    // The same part can be mounted elsewhere too; files open there do not keep this mount busy.
     if (named.part && Lf->mount_directory)
         return Lf->mount_part && named.part->root == Lf->mount_part &&
                named.part->device == Lf->file_system &&
@@ -157,13 +157,13 @@ bool is_match(const sfile& named, int vnode_type)
     const bool is_same_device = Lf->device_known && Lf->device == named.device;
     if (named.is_plain)
         return is_same_device && Lf->inode_kind == inode_number && Lf->inode == named.inode;
-    // The files of an overlay have other device numbers than their file system, special files and
-    // sockets those of what they stand for.
+    // Files on an overlay have other device numbers than the overlay. Special files and sockets
+    // have the device number of what they represent.
     return Lf->file_system == named.device ||
            (is_same_device && (vnode_type != kernel::VCHR || S_ISCHR(named.mode)));
 }
 
-// -i takes addresses of four bytes: the last ones of those that have their form.
+// -i takes IPv4 addresses: compare the last four bytes of mapped ones.
 bool is_same_address(const unsigned char (&wanted)[4], const in6_addr& address)
 {
     constexpr unsigned char any[4] = {};
@@ -198,7 +198,7 @@ bool is_file_named(int vnode_type)
         Procfound = true;
         return true;
     }
-    // Several names may stand for the same file; all of them count as found.
+    // Several names can match the same file; all of them count as found.
     bool is_named = false;
     for (sfile& named : Sfile) {
         if (!is_match(named, vnode_type))
@@ -269,7 +269,7 @@ bool is_proc_excl(int pid, int pgrp, uid_t uid, unsigned short& state, unsigned 
     if (flags)
         state = process_selected;
 
-    // Nothing but a process can be selected, or all kinds must agree.
+    // A single process selection must match; with -a, all must.
     const int wanted = Selflags & process_kinds;
     if (Selflags == select_group || Selflags == select_process || Selflags == select_user)
         return !flags;

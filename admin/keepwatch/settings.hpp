@@ -1,5 +1,4 @@
-// What the command line asks for, and what is known of the user who asks. Set once, read
-// everywhere.
+// Settings from the command line, and the user's identity.
 
 #pragma once
 
@@ -8,14 +7,14 @@
 #include <unordered_set>
 #include <vector>
 
-inline const char* Pn = "keepwatch"; // the name that begins every message
+inline const char* Pn = "keepwatch"; // prefix of every message
 inline uid_t Myuid;
 inline gid_t Mygid;
 inline int Mypid;
-inline int Setgid;     // the program runs with the rights of another group
+inline int Setgid;     // the program runs with another group's rights
 inline int Setuidroot; // or with those of the superuser
 
-inline int Fand;        // -a: a file has to satisfy all selections, not just one
+inline int Fand;        // -a: a file must match all selections, not just one
 inline int Fblock;      // -b: no calls that a file system could block
 inline int Fncache = 1; // -C clears it: paths come from the name cache
 inline int Ffield;      // -F: fields for other programs instead of columns
@@ -64,7 +63,7 @@ struct user_id {
 };
 inline std::vector<int> Spgrp;
 inline std::vector<int> Spid;
-inline int Npuns; // listed process IDs that no process was found for yet
+inline int Npuns; // number of listed process IDs not found yet
 inline std::vector<user_id> Suid;
 inline int Nuidincl, Nuidexcl;
 
@@ -108,8 +107,8 @@ inline field FieldSel[] = {
 };
 inline char Terminator = '\n';
 
-// The kinds of selection; those in force are in Selflags, those that a process or a file satisfies
-// in its own flags.
+// The kinds of selection. Selflags has the active ones; the flags of a process or file have those
+// that it matches.
 enum selection_kind : unsigned short {
     select_command = 0x001,
     select_descriptor = 0x002,
@@ -125,4 +124,4 @@ enum selection_kind : unsigned short {
 constexpr int select_everything = 0x3bf;
 inline int Selflags;
 inline int Selall = 1;
-inline int Selinet; // nothing but Internet files is asked for: mount points don't matter
+inline int Selinet; // only Internet files are wanted: mount points don't matter

@@ -24,7 +24,7 @@ constexpr std::size_t longest_line = 72;
 void print_summary()
 {
     std::fprintf(stderr, "%s %s (latest revision at %s)\n", Pn, revision, location);
-    // In the order of the alphabet, small letters before large ones.
+    // Alphabetical, lower case before upper case.
     std::vector<option> options = known_options();
     std::ranges::sort(options, {}, [](const option& row) {
         return std::pair(std::tolower(row.letter), std::isupper(row.letter) != 0);
@@ -81,7 +81,7 @@ void print_fields()
             std::fprintf(stderr, "\t %c    %s\n", row.id, row.description);
 }
 
-// Without a date or the name of a machine, so that the same source always gives the same program.
+// Without a date or machine name, so that the same source always gives the same program.
 void print_version()
 {
     std::fprintf(stderr, "%s version information:\n", Pn);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-// How many bytes of the text are one letter in UTF-8; 0 when it begins with none.
+// The length of the UTF-8 letter at the start of text; 0 if there is none.
 static std::size_t letter_length(std::string_view text)
 {
     const unsigned char first = text[0];

@@ -1,4 +1,4 @@
-// A read that fails ends the decoding with a message as the file's name; the file is still listed.
+// If a read fails, decoding stops and a message becomes the file's name; the file is still listed.
 
 #include "vnodes.hpp"
 
@@ -27,17 +27,16 @@ constexpr protocol_row Protos[] = {
     {"tcp", "TCP"},  {"udpl", "UDP"}, {"udp", "UDP"},   {"ipl", "IP"}, {"ip", "IP"},
 };
 
-// What has been gathered about the file.
 struct node_values {
     std::uint32_t device = 0;
     std::uint64_t number = 0;
     std::uint64_t size = kernel::size_unknown;
     bool number_known = false;
     bool is_pipe = false;
-    bool from_inode = false; // the values are those of a file on a disk or in memory
+    bool from_inode = false; // the file is on a disk or in memory
 };
 
-// A vnode on its way through the decoding.
+// A vnode while it is being decoded.
 struct node {
     kernel::address place;
     kernel::vnode vnode;
@@ -45,7 +44,7 @@ struct node {
     int kind;
     vfs_record* mount;
     node_values values;
-    kernel::local_socket socket; // with has_socket: of the local domain
+    kernel::local_socket socket; // of the local domain; valid if has_socket
     bool has_socket;
 };
 
@@ -54,7 +53,7 @@ const char* type_name(int index)
     return index >= 1 && index <= static_cast<int>(Fsinfo.size()) ? Fsinfo[index - 1].c_str() : "";
 }
 
-// Reads the inode behind a vnode, whose layout depends on the type of the file system.
+// Reads a vnode's inode, whose layout depends on the file system type.
 bool readlino(int fs_index, const kernel::vnode& vnode, node_values& values)
 {
     const std::string_view type = type_name(fs_index);
@@ -82,7 +81,7 @@ bool readlino(int fs_index, const kernel::vnode& vnode, node_values& values)
     return true;
 }
 
-// The lock that the current process holds on the file.
+// Returns the letter for the current process's lock on the file.
 char isvlocked(const kernel::vnode& vnode)
 {
     constexpr int most_locks = 1001;
@@ -110,8 +109,8 @@ char isvlocked(const kernel::vnode& vnode)
     return ' ';
 }
 
-// Walks a stream from its head to the driver at its end. The first module with the wanted name
-// gives its data. False, with the reason as the file's name, when a part can't be read.
+// Walks a stream from its head to the driver at its end, and gets the data of the first module with
+// the wanted name. If a read fails, returns false and puts the reason into the file's name.
 bool examine_stream(address head_place, kernel::queue& last, char (&driver)[32],
                     const char* wanted_module, address& module_data)
 {
@@ -124,7 +123,7 @@ bool examine_stream(address head_place, kernel::queue& last, char (&driver)[32],
         enter_nm("no stream write queue");
         return false;
     }
-    constexpr int most_modules = 1000; // a stream that is longer has no end
+    constexpr int most_modules = 1000; // a longer stream never ends
     address next = head.write_queue;
     for (int count = 0; next && count < most_modules; count++) {
         kernel::qinit information;
@@ -182,14 +181,14 @@ void process_socket(const char* protocol, const kernel::queue& queue)
                is_connected ? &block.foreign_address : nullptr, ntohs(block.foreign_port));
 }
 
-// The entry of a device that is a stream: its own, or the clone device it was opened through.
+// Finds the entry of a stream device: its own, or that of the clone device that opened it.
 dev_entry* findstrdev(std::uint32_t device)
 {
     dev_entry* entry = lkupdev(device, false, false);
     return entry ? entry : find_clone(device);
 }
 
-// Finds the file system of a vnode and with it the way to decode the vnode.
+// Finds a vnode's file system, which selects how to decode the vnode.
 bool find_kind(node& file)
 {
     const kernel::vnode& vnode = file.vnode;
@@ -270,8 +269,7 @@ bool decode_nfs(node& file)
     return true;
 }
 
-// A stream that is attached to a name. When something is mounted there, that is decoded instead:
-// again is set.
+// A stream attached to a name. If something is mounted there, sets again, to decode that instead.
 bool decode_namefs(node& file, bool& again)
 {
     kernel::namenode name;
@@ -342,7 +340,7 @@ bool decode_proc(node& file)
     return true;
 }
 
-// An Internet socket is finished here: is_done is set.
+// Finishes Internet sockets, and sets is_done for them.
 bool decode_stream(node& file, bool& is_done)
 {
     Lf->stream = true;
@@ -518,7 +516,7 @@ void finish_local_socket(const kernel::local_socket& socket)
     Lf->stream = false;
 }
 
-// False when all is told already: of an Internet socket, or why a part can't be read.
+// Returns false if the file's record is complete: for Internet sockets, and after read errors.
 bool read_node(address place, node& file)
 {
     if (!place) {
@@ -556,7 +554,7 @@ void enter_node(const node& file)
         file.values.is_pipe ||
         (type == kernel::VCHR && (file.kind == node_ordinary || file.kind == node_stream) &&
          !file.has_socket);
-    // A device's own number says nothing about where the file system is mounted.
+    // A device's own number does not show where its file system is mounted.
     if (file.mount && !has_raw_device)
         completevfs(*file.mount, file.values.device);
     Lf->device = has_raw_device ? file.vnode.raw_device : file.values.device;

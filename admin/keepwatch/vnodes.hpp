@@ -1,4 +1,4 @@
-// What a vnode tells about a file, entered into the current file record.
+// Decodes a vnode into the current file record.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// A network interface as a data link: LLC TEST commands and their answers.
+// Sends LLC TEST commands on a network interface, and receives their answers.
 
 #pragma once
 
@@ -6,7 +6,7 @@
 
 class datalink {
 public:
-    // Every failure leaves errno as it was set.
+    // All functions set errno on failure.
     explicit datalink(const std::string& interface);
     ~datalink();
     datalink(const datalink&) = delete;
@@ -15,10 +15,10 @@ public:
     bool is_open() const { return descriptor >= 0; }
     bool bind();
 
-    // To all stations of the network.
+    // Sends to all stations of the network.
     bool send_test();
 
-    // 1 when a station has answered, 0 when none did in time, -1 for a failure.
+    // Returns 1 if a station answers, 0 after the time limit, -1 on failure.
     int wait_for_answer(int seconds);
 
 private:

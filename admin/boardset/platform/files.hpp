@@ -1,5 +1,5 @@
-// Files of the system that the program keeps. Other users and programs read them: their modes are the
-// same whatever mask the program was started with, and they are complete at every moment.
+// Writes system files that other users and programs read: their modes don't depend on the umask,
+// and they are complete at every moment.
 //
 // The functions return 0 or an error number.
 
@@ -9,15 +9,15 @@
 #include <string>
 #include <sys/types.h>
 
-// Puts a new text into a file's place once it is complete on the disk. Without a mode there has to be a
-// file already, whose owner and mode stay.
+// Replaces a file once the new text is complete on the disk. Without a mode, the file must exist,
+// and keeps its owner and mode.
 int replace_file(const std::string& path, const std::string& text, std::optional<mode_t> mode = {});
 
-// Makes a folder and those above it that are missing.
+// Makes a folder and its missing parents.
 int make_folder(const std::string& path);
 
-// A lock that one process holds at a time, as long as the object lives. Its file is the superuser's
-// alone: whoever can read a file can lock it.
+// A lock that one process holds while the object exists. Only root may read its file: whoever can
+// read a file can lock it.
 class file_lock {
 public:
     file_lock() = default;
@@ -25,7 +25,7 @@ public:
     file_lock(const file_lock&) = delete;
     file_lock& operator=(const file_lock&) = delete;
 
-    int take(const std::string& path); // EBUSY while another process has it
+    int take(const std::string& path); // EBUSY if another process has it
     void drop();
 
 private:

@@ -1,4 +1,4 @@
-// The buses and PCI boards of this machine, as the kernel tells them in /sys.
+// The buses and PCI boards of this machine, from /sys.
 
 #pragma once
 
@@ -9,25 +9,25 @@
 
 enum bus_bit { ISA = 0x1, EISA = 0x2, PCI = 0x4, PCCARD = 0x8, PNPISA = 0x10, MCA = 0x20 };
 
-// The bus_bits of the buses that this machine has.
+// The bus_bits of this machine's buses.
 int bus_types();
 
-// The standard header of the PCI configuration space, bytes in its own order.
+// The standard header of the PCI configuration space, in little-endian order.
 using pci_header = std::array<unsigned char, 64>;
 
 struct pci_board {
     unsigned location; // bus in bits 0-7, device and function in 8-15, bus domain in 16-31
     pci_header header;
-    std::string driver; // that the kernel has for it; empty without one
+    std::string driver;                                  // the kernel's driver for it; empty: none
     std::vector<std::string> port_ranges, memory_ranges; // "300 31f"
 };
 
-// In the order of their locations; nothing when the kernel does not tell.
+// Sorted by location; nothing if the kernel does not list them.
 std::optional<std::vector<pci_board>> pci_boards();
 
 std::string pci_header_path(unsigned location);
 
-// False when the file is shorter than a header; errno tells of other failures.
+// Returns false if the file is too short, or with errno set if reading fails.
 bool read_pci_header(int descriptor, pci_header& header);
 
 inline unsigned little_endian(const unsigned char* bytes, int count)

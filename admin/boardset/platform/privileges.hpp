@@ -1,5 +1,5 @@
-// The privileges that changes of the kernel configuration need. The superuser holds them all,
-// others those whose capability they have.
+// The privileges for changing the kernel configuration. Root has all of them; others need the
+// matching capabilities.
 
 #pragma once
 
@@ -10,7 +10,7 @@ struct privilege {
 
 extern const privilege privileges[5];
 
-enum class privilege_set { max, work }; // what the process may take up, what it has taken up
+enum class privilege_set { max, work }; // permitted and effective capabilities
 
-// Throws std::system_error when the kernel does not tell.
+// Throws std::system_error if the kernel does not answer.
 bool holds(const privilege& wanted, privilege_set set);

@@ -7,8 +7,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// The output goes to a file in memory. A pipe would end only with the last process that has it, and the
-// program may start a daemon.
+// The output goes to a file in memory. A pipe would stay open as long as any daemon that the
+// program starts.
 int run_program(std::vector<std::string> words, const std::function<void(const char*)>& take_line)
 {
     std::vector<char*> arguments;
@@ -19,7 +19,7 @@ int run_program(std::vector<std::string> words, const std::function<void(const c
     const int file = memfd_create("output", MFD_CLOEXEC | MFD_ALLOW_SEALING);
     const pid_t child = file < 0 ? -1 : fork();
     if (child == 0) {
-        // The commands of a front end wait in the standard input: they are not for this program.
+        // Standard input has the front end's next commands, which are not for this program.
         dup2(open("/dev/null", O_RDONLY | O_CLOEXEC), STDIN_FILENO);
         dup2(file, STDOUT_FILENO);
         execvp(arguments[0], arguments.data());
@@ -33,7 +33,7 @@ int run_program(std::vector<std::string> words, const std::function<void(const c
     while (waitpid(child, &status, 0) < 0 && errno == EINTR)
         continue;
 
-    fcntl(file, F_ADD_SEALS, F_SEAL_WRITE); // against a daemon that goes on writing
+    fcntl(file, F_ADD_SEALS, F_SEAL_WRITE); // a daemon may still be writing
     FILE* output = fdopen(file, "r");
     std::rewind(output);
     char line[1024];

@@ -1,4 +1,4 @@
-// Running other programs.
+// Runs other programs.
 
 #pragma once
 
@@ -6,6 +6,6 @@
 #include <string>
 #include <vector>
 
-// Runs a program to its end, without input, and then hands over the lines of its output. The exit
-// status; -1 when it cannot be started or ends by a signal.
+// Runs a program without input until it ends, then passes on each line of its output. Returns the
+// exit status, or -1 if it can't start or a signal ends it.
 int run_program(std::vector<std::string> words, const std::function<void(const char*)>& take_line);

@@ -1,7 +1,6 @@
-// The database is a text file of lines "key TAB parameter TAB type TAB value", read whole when it
-// is opened, and replaced when it is closed after changes. Who changes it holds a lock from the one to
-// the other; readers need none. The PCI boards that the machine has come into it by themselves, and
-// leave it with their boards.
+// The database is a text file of lines "key TAB parameter TAB type TAB value". Opening reads all of
+// it, and closing replaces it after changes. Writers hold a lock in between; readers need none.
+// Opening also adds keys for new PCI boards, and removes those of boards that are gone.
 
 #include "resmgr.hpp"
 
@@ -50,7 +49,7 @@ static std::string database_path()
 
 struct typed_name {
     std::string name;
-    char type; // 0 when it is neither known nor told
+    char type; // 0 if it is neither known nor given
 };
 
 static typed_name split_name(const std::string& text)
@@ -96,7 +95,7 @@ static bool is_number(const std::string& text, int base)
     return !errno && !text.empty() && !*end && text.front() != '-';
 }
 
-// A number may be written as 5, 05 or 0x5, but is compared as text: it is kept as 5.
+// Numbers are compared as text, so 05 and 0x5 are stored as 5.
 static std::string in_decimal(const std::string& number)
 {
     return std::to_string(std::strtoull(number.c_str(), nullptr, is_number(number, 10) ? 10 : 0));
@@ -184,7 +183,7 @@ static parameters describe(const pci_board& board)
         values["IOADDR"] = {'r', board.port_ranges};
     if (!board.memory_ranges.empty())
         values["MEMADDR"] = {'r', board.memory_ranges};
-    // Network boards are free to be configured here, whatever the kernel does with them meanwhile.
+    // Network boards have no driver here until they are configured, even if the kernel uses them.
     constexpr int base_class = 11, network = 2;
     if (board.header[base_class] != network)
         set("MODNAME", board.driver);
@@ -202,7 +201,7 @@ static int unused_key()
     return std::max(keys.rbegin()->first + 1, first_key);
 }
 
-// Boards are known again by their place and identity; another board in the place has a new key.
+// A board is recognised by its location and identity. Another board in its place gets a new key.
 static void look_for_boards()
 {
     const auto boards = pci_boards();
@@ -334,7 +333,7 @@ static std::vector<std::string> split(const std::string& text, char delimiter)
     return parts;
 }
 
-// Takes one value of a type from the front; nothing when it is no such value.
+// Removes one value of this type from the front. Returns nothing if it has another type.
 static std::optional<std::string> take_value(std::vector<std::string>& values, char type)
 {
     const size_t count = type == 'r' ? 2 : 1;

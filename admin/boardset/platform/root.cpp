@@ -4,7 +4,7 @@
 
 std::string system_root()
 {
-    // A program that runs with more rights than its caller is not told where to look by him.
+    // A caller must not redirect a program that has more rights.
     const char* root = secure_getenv("__BOARDSET_ROOT");
     return root && *root ? root : "/";
 }

@@ -1,4 +1,4 @@
-// All fixed places of the system lie below one directory: / unless __BOARDSET_ROOT names another.
+// All system paths are below this directory: / unless __BOARDSET_ROOT names another.
 
 #pragma once
 
@@ -6,5 +6,5 @@
 
 std::string system_root();
 
-// Where the file that is PATH on the running system lies.
+// Converts a path of the running system to one below system_root().
 std::string at(const std::string& path);

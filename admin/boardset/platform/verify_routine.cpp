@@ -50,6 +50,6 @@ int run_verify_routine(const std::string& driver, int key)
         if (const int failure = put_answer(key, line))
             problem = failure;
     });
-    // Its status is no error number: most programs say with 1 that there is no board.
+    // The exit status is not an error number: most programs return 1 if there is no board.
     return status ? EIO : problem;
 }

@@ -1,12 +1,12 @@
-// A driver's verify routine looks for its ISA board. It is a program named after the driver in
-// /etc/conf/verify.d, started with the parameters of a resource-manager key as arguments
-// NAME=value. What it prints, a line NAME=value each, is put into the key.
+// A driver's verify routine looks for its ISA board. It is a program in /etc/conf/verify.d, named
+// after the driver. Its arguments are the parameters of a resource manager key as NAME=value. It
+// prints lines NAME=value, which are put at the key.
 
 #pragma once
 
 #include <string>
 
-// The resource manager has to be open for writing. The result is 0, ENOENT when the driver is no
-// module of the link kit, ENOSYS when it has no verify routine, EPERM when that is no program, EIO when
-// it ended with another status than 0, or what the resource manager says of an answer.
+// The resource manager must be open for writing. Returns 0, ENOENT if the driver is not in the link
+// kit, ENOSYS if it has no verify routine, EPERM if that is not a program, EIO if it exits with a
+// status other than 0, or the resource manager's error for an answer.
 int run_verify_routine(const std::string& driver, int key);

@@ -1,4 +1,4 @@
-// What the firmware tells of boards, in words, and the sizes that the machine's memory sets.
+// Tests how firmware data is displayed, and the buffer numbers that depend on the memory.
 
 #include "bus_display.hpp"
 #include "odi_memory.hpp"
@@ -25,7 +25,7 @@ TEST(eisa, a_slot_in_words)
     std::vector<unsigned char> slot = {0x0e, 0x11, 0x12, 0x34, 1, 0, 2, 0, 0xcd, 0xab, 0, 0};
     std::vector<unsigned char> function(320), empty(320);
     function[34] = 0x02 | 0x04 | 0x10;
-    // Every memory entry claims that another one follows, beyond the ninth and last too.
+    // Every memory entry says that another one follows, even the ninth and last.
     for (size_t entry = 0; entry < 9; ++entry)
         function[115 + entry * 7] = 0x81;
     function[117] = 0x10;

@@ -1,4 +1,4 @@
-"""A machine made of files: boards, drivers, and stand-ins for the system's configuration commands."""
+"""A machine made of files: boards, drivers, and scripts that replace the system's commands."""
 
 import os
 import shutil
@@ -8,7 +8,7 @@ import tempfile
 
 from collection import PATIENCE, program
 
-# A module of the link kit is a file in mdevice.d. Every call is noted in the file "calls".
+# A module of the link kit is a file in mdevice.d. The file "calls" records every call.
 COMMANDS = {
     "etc/conf/bin/idinstall": """
 for module; do :; done
@@ -89,12 +89,12 @@ def driver_object(version):
 
 OBJECT = driver_object("1.2.3")
 
-# What makes a command one of the superuser.
+# Runs a command as root.
 SUPERUSER = () if os.geteuid() == 0 else ("unshare", "-r")
 
 
 class Machine:
-    """Its files lie below a directory of their own, which goes with it."""
+    """Its files are in a temporary directory, which is removed with it."""
 
     def __init__(self):
         self.folder = tempfile.TemporaryDirectory()
@@ -106,7 +106,7 @@ class Machine:
         for path, text in COMMANDS.items():
             name = os.path.basename(path)
             self.write(path, f'#!/bin/sh\necho "{name} $*" >> "$IIROOT/calls"\n{text}\n', 0o755)
-        self.add_pci_board("0000:00:01.0", 0x80867000, 0x060100)  # has the ISA bus behind it
+        self.add_pci_board("0000:00:01.0", 0x80867000, 0x060100)  # the bridge to the ISA bus
 
     def __enter__(self):
         return self
@@ -129,7 +129,7 @@ class Machine:
             return file.read()
 
     def add_pci_board(self, place, identity, class_code, subsystem=0):
-        """Identities have the vendor in front of the device."""
+        """The upper half of an identity is the vendor."""
         header = bytearray(64)
         struct.pack_into("<HH", header, 0, identity >> 16, identity & 0xFFFF)
         header[8] = 1
@@ -152,7 +152,7 @@ class Machine:
             self.write(f"etc/inst/nd/{package}/System", SYSTEM % name)
 
     def add_driver(self, name, text, folder="etc/inst/nics/drivers"):
-        """A driver package with its board-configuration file; the file's path."""
+        """Add a driver package with its board-configuration file, and return the file's path."""
         self.write(f"{folder}/{name}/Driver.o", OBJECT)
         self.write(f"{folder}/{name}/Master", f"{name} -\n")
         self.write(f"{folder}/{name}/System", SYSTEM % name)
@@ -164,7 +164,7 @@ class Machine:
             os.remove(self.path(path))
 
     def start(self, *arguments, commands=(), **options):
-        """Start boardset as the superuser, with lines of commands in a file."""
+        """Start boardset as root, with lines of commands in a file."""
         with tempfile.TemporaryFile("w+") as lines:
             lines.writelines(line + "\n" for line in commands)
             lines.seek(0)
@@ -173,8 +173,8 @@ class Machine:
                 text=True, env={**os.environ, "TERM": "vt100", "__BOARDSET_ROOT": self.root}, **options)
 
     def run_as_user(self, *arguments, commands=(), environment=None, wrapper=(), **options):
-        """Run boardset to its end on lines of commands."""
-        # Another user may not reach the folder where it was built.
+        """Run boardset to its end with lines of commands."""
+        # Other users may have no access to the build folder.
         boardset = self.path("boardset")
         if not os.path.exists(boardset):
             shutil.copy(program("boardset-link-kit"), self.root)
@@ -186,17 +186,17 @@ class Machine:
                               timeout=PATIENCE, text=True, **options)
 
     def run(self, *arguments, commands=(), **environment):
-        """The same as the superuser."""
+        """The same as root."""
         return self.run_as_user(*arguments, commands=commands, environment=environment,
                                 wrapper=SUPERUSER)
 
     def ask(self, *commands):
-        """The replies that a front end gets, a line each."""
+        """Return the replies for a front end, one per line."""
         result = self.run("-t", commands=commands)
         return result.stdout.splitlines()
 
     def calls(self):
-        """The configuration commands that ran since the last question, but for mere checks."""
+        """Return the configuration commands since the last call, except idcheck."""
         if not os.path.exists(self.path("calls")):
             return []
         calls = self.read("calls").splitlines()
@@ -205,7 +205,7 @@ class Machine:
 
 
 def elements(text):
-    """What stands in the outermost braces of a TCL list."""
+    """Return the texts in the outermost braces of a Tcl list."""
     found, depth, start = [], 0, 0
     for place, character in enumerate(text):
         if character == "{":
@@ -220,7 +220,7 @@ def elements(text):
 
 
 def rows(reply):
-    """The rows of a front end's reply as dictionaries."""
+    """Return the rows of a front end's reply as dictionaries."""
     assert reply.startswith("NOERROR "), reply
     fields = [[field.split(" ", 1) for field in elements(row)] for row in elements(reply)]
     return [{name: elements(value)[0] for name, value in row} for row in fields]

@@ -1,4 +1,4 @@
-"""Boards are put into service, changed, looked for at system start, and removed."""
+"""Boards are installed, changed, checked at system start, and removed."""
 
 import os
 import shutil
@@ -10,7 +10,7 @@ from machine import ISA_FILE, PCI_FILE, SUPERUSER, Machine, rows
 INSTALL_ISA = "idinstall 0 0 0 1 IRQ=2 IOADDR=320-33F MEDIA=1 MEDIA_=Glass"
 SUCCESS = "NOERROR  { {STATUS {success}}  "
 
-# What an outside command may leave behind: it has the command's output until the machine is gone.
+# A daemon that an outside command leaves: it keeps the command's output open.
 DAEMON = 'while [ -e "$__BOARDSET_ROOT" ]; do sleep 0.1; done 2>/dev/null &'
 
 
@@ -71,7 +71,7 @@ class IsaBoards(unittest.TestCase):
             self.assertIn("idmodify: unknown argument 'irq=10'", misspelt)
             self.assertIn("isaautodetect: unknown argument 'IRQ'", other)
 
-            # The second board needs no driver; its number stays when the first one goes.
+            # The second board needs no new driver, and keeps its number when the first one goes.
             machine.calls()
             second = INSTALL_ISA.replace("IRQ=2", "IRQ=10")
             replies = machine.ask(second, "idremove e3B_0 0", "resshowkey e3B_0", "resshowkey e3B_1",
@@ -178,7 +178,7 @@ class IsaBoards(unittest.TestCase):
         self.assertIn("working set:\n", result.stdout)
 
     def test_boards_are_found_by_verify_routines(self):
-        # They say with status 1 that there is no board, or that it refuses its settings.
+        # Status 1 means that there is no board, or that it refuses the settings.
         routine = f"""#!/bin/sh
 {DAEMON}
 echo "verify $*" >> "$__BOARDSET_ROOT/calls"
@@ -233,7 +233,7 @@ class PciBoards(unittest.TestCase):
 
     def test_what_linkset_runs_removes_the_board(self):
         with machine_with_drivers() as machine:
-            # The program is replaced by an upgrade while it runs; another one runs later.
+            # An upgrade replaces the program while it runs.
             idinstall = machine.read("etc/conf/bin/idinstall")
             machine.write("etc/conf/bin/idinstall", idinstall + "\ncd $IIROOT; cp boardset new; mv new boardset",
                           0o755)
@@ -266,7 +266,7 @@ class PciBoards(unittest.TestCase):
             key, name = [rows(machine.ask("resshowunclaimed")[0])[0][column]
                          for column in ("KEY", "LSETELEMENT")]
             self.assertEqual(name, "p100_1")
-            # Both are gone for good when they are removed.
+            # Removed boards do not come back.
             machine.ask(f"idinstall 1 0 0 1 KEY={key}")
             for element in ("p100_0", "p100_1"):
                 self.assertIn(SUCCESS, machine.ask(f"idremove {element} 0")[0])
@@ -286,7 +286,7 @@ class PciBoards(unittest.TestCase):
             self.assertEqual(machine.calls()[-2:], ["idinstall -P nics -d net0", "netinfo -r -d net0"])
             self.assertEqual(drivers_by_key(machine), before)
 
-            # A step that fails may have done its work.
+            # A failed step may still have made its change.
             idinstall = machine.read("etc/conf/bin/idinstall")
             machine.write("etc/conf/bin/idinstall", idinstall + '\n[ "$module" != net0 ]', 0o755)
             self.assertIn("trouble installing mangled net0", machine.ask("idinstall 1 0 0 1 KEY=3")[0])
@@ -307,12 +307,12 @@ class PciBoards(unittest.TestCase):
         with machine_with_drivers() as machine:
             machine.write("dev/mdi/p1000", "")
             machine.ask("idinstall 1 0 0 1 KEY=3")
-            # The disk may still be read-only; nothing is written while all boards are there.
+            # The disk may still be read-only: nothing is written while all boards are there.
             lock = machine.path("var/lib/boardset/resmgr.lock")
             os.remove(lock)
             self.assertEqual(machine.run("-z", "start").returncode, 0)
             self.assertFalse(os.path.exists(lock))
-            # The command needs the resource manager itself.
+            # This command uses the resource manager itself.
             update = machine.read("etc/conf/bin/idconfupdate")
             machine.write("etc/conf/bin/idconfupdate", update + "echo resput 2 UNIT=7 | "
                           "$IIROOT/boardset -t -W 1 | grep -q success", 0o755)
@@ -338,7 +338,7 @@ class PciBoards(unittest.TestCase):
             self.assertIn("The network card 'Quick Card'\n\rwith board id 0x80861229 representing "
                           "/dev/net0 was not found in the resmgr!".replace("\r", "\n"),
                           result.stderr)
-            # What the backup key recorded is enough to remove the board.
+            # The backup key is enough to remove the board.
             self.assertIn(SUCCESS, machine.ask("idremove net0 0")[0])
             self.assertEqual(machine.run("-z", "start").returncode, 0)
 

@@ -1,4 +1,4 @@
-"""Whatever happens while boards are changed: nothing is left half done, and nothing done twice."""
+"""Interrupted and simultaneous changes: nothing is left half done, and nothing is done twice."""
 
 import os
 import re
@@ -27,7 +27,7 @@ def machine_with(text):
 
 class Interruptions(unittest.TestCase):
     def check_board(self, machine, is_installed):
-        """The board is there with all that belongs to it, or its resources are free."""
+        """The board is completely installed, or its resources are free."""
         if is_installed:
             self.assertIn("success", machine.ask("idremove e3B_0 0")[0])
         self.assertEqual(machine.ask("resshowkey e3B_0"), ["NOERROR { }"])
@@ -37,7 +37,7 @@ class Interruptions(unittest.TestCase):
             self.assertEqual(os.listdir(machine.path(f"usr/lib/linkset/{folder}")), [])
 
     def test_signals_leave_no_half_installed_board(self):
-        cases = [  # who gets the signal, when, and whether the installation goes on
+        cases = [  # signal, who gets it, when, and whether the installation continues
             (signal.SIGINT, os.killpg, "usr/sbin/netinfo", True),
             (signal.SIGINT, os.killpg, "etc/conf/bin/idconfupdate", False),
             (signal.SIGTERM, os.kill, "etc/conf/bin/idconfupdate", True),
@@ -52,7 +52,7 @@ class Interruptions(unittest.TestCase):
                 send(child.pid, number)
                 machine.write("signalled", "")
                 reply, _ = child.communicate(timeout=PATIENCE)
-                # The reply comes, and then the program ends as it was asked to.
+                # The reply is printed before the signal ends the program.
                 self.assertEqual(reply.count("\n"), 1, reply)
                 self.assertEqual("NOERROR" in reply, is_installed, reply)
                 self.assertEqual(child.returncode, -number)
@@ -81,7 +81,7 @@ class Interruptions(unittest.TestCase):
             self.assertEqual(machine.ask("resget 5 MODNAME")[0][:9], "{BOARDSET")
 
     def test_a_board_without_its_driver_s_name_can_be_removed(self):
-        # So it was left when the power went during an installation.
+        # A power failure during an installation can leave this.
         with machine_with(PLAIN_FILE) as machine:
             machine.ask(INSTALL, "resput 3 MODNAME=unused", "resput 4 MODNAME=unused")
             self.check_board(machine, True)

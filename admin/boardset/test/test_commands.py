@@ -1,4 +1,4 @@
-"""The command language: what it reads, and how it replies to people and to front ends."""
+"""The command language, and the replies to users and to front ends."""
 
 import os
 import pty
@@ -59,7 +59,7 @@ class Replies(unittest.TestCase):
             self.assertEqual(result.stderr, "")
             result = machine.run("-a", commands=["driver", "foo"], __BOARDSET_VFLAG="")
             self.assertEqual(result.stdout, "0\te3B\n")
-            # What fills its column does not run into the next one.
+            # A value that fills its column is still separated from the next one.
             self.assertRegex(machine.run("-h", commands=["sysdat"]).stdout,
                              r"^SECONDS   NANOSECONDS\n\d{10} \d{1,9} *\n$")
             self.assertIn('boardset: error: ignoring Syntax error at line 2:"foo"\n', result.stderr)
@@ -77,7 +77,7 @@ class Replies(unittest.TestCase):
             for is_typed in (True, False):
                 with self.subTest(is_typed=is_typed), open(machine.write("commands", line), encoding="utf-8") as file:
                     self.check_pages(machine, line if is_typed else "", file)
-            # Nobody presses a key for a file.
+            # Output to a file must not wait for a key.
             result = machine.run("-m", commands=[line], LINES="5")
             self.assertNotIn("--More--", result.stdout)
 
@@ -97,7 +97,7 @@ class Replies(unittest.TestCase):
         while shown.count(b"--More--") < 2:
             shown += os.read(terminal, 1000)
         self.assertIn(b"\r        \r5 ", shown)
-        # No key ends a listing: people press Ctrl-C.
+        # No key ends a listing, so users press Ctrl-C.
         os.write(terminal, b"\3")
         self.assertEqual(child.wait(PATIENCE), -signal.SIGINT)
         self.assertTrue(termios.tcgetattr(other_end)[3] & termios.ECHO)
@@ -136,7 +136,7 @@ class Networks(unittest.TestCase):
         with station, Machine() as machine:
             station.bind(("lo", frames))
             child = machine.start("-t", commands=["test lo"])
-            while child.poll() is None:  # others may ask on this network, too
+            while child.poll() is None:  # other programs may use this network too
                 if select.select([station], [], [], 0.1)[0] and station.recv(100)[:3] == b"\0\2\xf3":
                     station.sendto(b"\2\1\xf3", ("lo", frames, 0, 0, b"\xff" * 6))
             self.assertEqual(child.communicate()[0], "NOERROR  { {STATUS {success}} } \n")
@@ -158,7 +158,7 @@ class Stamps(unittest.TestCase):
             self.assertEqual(os.stat(path).st_mode & 0o777, 0o640)
             with open(path, "rb") as file:
                 self.assertEqual(file.read().count(b".ndnote\0"), 1)
-            # The object is still one that a linker takes.
+            # A linker still accepts the object.
             subprocess.run(["gcc", "-m32", "-r", "-nostdlib", path, "-o", machine.path("linked.o")],
                            check=True)
 

@@ -136,7 +136,7 @@ class AcceptedFiles(unittest.TestCase):
                      "HELPFILE": "nobook nohelp"}
             replies = machine.ask(*(f"showvariable 0 {name}" for name in names),
                                   "showvariable 0 FILES", "version")
-            # Whatever stands in the object, the reply is one line.
+            # The reply is one line, whatever the object contains.
             versions = []
             for text in ("2.0\\n", ""):
                 machine.write("etc/inst/nics/drivers/old/Driver.o", driver_object(text))

@@ -1,4 +1,4 @@
-"""The resource manager's keys: what the machine has, and what is put there."""
+"""The resource manager's keys: the machine's boards, and values from commands."""
 
 import fcntl
 import time

@@ -6,7 +6,7 @@ import unittest
 
 from collection import FolderTest, run
 
-# "data" begins with eight bytes that stand nowhere else in the file.
+# "data" begins with eight bytes that occur nowhere else in the file.
 DATA = bytes.fromhex("34120a0f 5aa5c33c")
 SOURCE = """
     .globl _start, data, after, gone
@@ -27,7 +27,7 @@ gone: .skip 8
 
 
 def archive(members, index):
-    """An archive of (name, contents); the index maps symbols to member numbers."""
+    """Return an archive of (name, contents); the index maps symbols to member numbers."""
     names = b"".join(name.encode() + b"\0" for name, _ in index)
     sizes = [4 + 4 * len(index) + len(names), *(len(contents) for _, contents in members)]
     offsets = [8]
@@ -42,7 +42,7 @@ def archive(members, index):
 
 
 def coff(executable=False, strings=b"a_name_beyond_eight\0", string_offset=4):
-    """Text and data at 0x1000 and 0x2000; "data" begins with DATA."""
+    """COFF with text at 0x1000 and data at 0x2000; "data" begins with DATA."""
     text, data = b"\x90" * 32, b"\0" * 8 + DATA
     optional = struct.pack("<2H6I", 0o413, 0, 32, 16, 0, 0x1000, 0x1000, 0x2000) if executable else b""
     start = 20 + len(optional) + 2 * 40
@@ -93,7 +93,7 @@ class Dabber(FolderTest):
         return result.returncode, result.stdout.decode(), result.stderr.decode()
 
     def assert_place(self, image, location, place):
-        """One byte is found, and patched, exactly at PLACE."""
+        """Check that one byte is found and patched, exactly at place."""
         self.write(image)
         old = f"{image[place]:02x}"
         self.assertEqual(self.dabber(location, "..", "=", "e7"),
@@ -116,7 +116,7 @@ class Dabber(FolderTest):
         self.assertEqual(self.read(), bytes.fromhex("b0b2ff0f 01000000") + image[8:])
         done = "0x00000000  b2b0 0fff\n0x00000004  00000001\n"
         self.assertEqual(self.dabber(*script), (1, done, ""))
-        # A place that is only checked differs.
+        # An address that is only checked differs.
         self.assertEqual(self.dabber(*script, "0x8", "ff"), (2, done + "0x00000008  00\n", ""))
 
     def test_closed_output_does_not_end_in_the_file(self):

@@ -26,7 +26,7 @@ class Install(FolderTest):
         return stat.S_IMODE(os.stat(self.path(name)).st_mode)
 
     def install(self, *arguments, environment={}, **options):
-        """The status, and what is said on standard error without the program's name."""
+        """Return the status, and standard error without the program's name."""
         result = run("install", *arguments, cwd=self.folder, env=dict(os.environ, **environment),
                      **options)
         name = program("install")
@@ -41,7 +41,7 @@ class Install(FolderTest):
                 options = [] if text is None else ["-m", text]
                 self.assertEqual(self.install(*options, "new", "file", umask=0o077), (0, ""))
                 self.assertEqual(self.mode("file"), expected)
-        # A change of the owner takes such rights away. Users of a domain have numbers that -o does not take.
+        # Changing the owner clears such bits. Users of a domain have IDs that -o does not accept.
         user, group = os.geteuid(), os.getegid()
         owner = ["-o", str(user), "-g", str(group)] if max(user, group) <= 32767 else []
         self.assertEqual(self.install(*owner, "-m", "4755", "new", "file"), (0, ""))
@@ -73,10 +73,10 @@ class Install(FolderTest):
 
     def test_a_failed_copy_costs_nothing(self):
         self.write("old", "old")
-        # Its contents cannot be read from the start.
+        # Reading it from the start fails.
         unreadable = "/proc/self/mem"
         self.assertEqual(self.install("-b", unreadable, "old"), (1, f"{unreadable}: Input/output error\n"))
-        # A limit stands in for a disk that is full when a part has been written.
+        # A size limit simulates a disk that becomes full during the copy.
         result = self.install("-b", "new", "old", restore_signals=False,
                               preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (2, 2)))
         self.assertEqual(result, (1, "old: File too large\n"))
@@ -165,7 +165,7 @@ class Install(FolderTest):
 
     @unittest.skipIf(cannot_mount, "nothing can be mounted here")
     def test_a_full_disk_costs_nothing(self):
-        # A file that another one is mounted on can only be written in place.
+        # A file that is a mount point can only be written in place.
         script = """mount -t tmpfs -o size=64k tmpfs disk && echo old >disk/f &&
 head -c 40000 /dev/zero >disk/filler && mount --bind disk/f f && "$0" much f; cat f"""
         os.mkdir(self.path("disk"))
@@ -177,7 +177,7 @@ head -c 40000 /dev/zero >disk/filler && mount --bind disk/f f && "$0" much f; ca
         self.assertEqual(result.stdout, b"old\n")
 
     def test_strip_gets_the_copy(self):
-        # It puts another file in the place of the one that it gets, as the real one may.
+        # Like the real strip may do, it replaces the file that it gets.
         self.write("strip", '#!/bin/sh\necho "$#" "$1" >arguments\n'
                             'echo stripped >"$1+"; mv "$1+" "$1"; exit 1\n')
         os.chmod(self.path("strip"), 0o755)

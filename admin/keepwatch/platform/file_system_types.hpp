@@ -1,4 +1,4 @@
-// The types of file systems that this kernel knows, numbered from 1.
+// The file system types that this kernel supports, numbered from 1.
 
 #pragma once
 

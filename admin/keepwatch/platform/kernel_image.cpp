@@ -1,5 +1,5 @@
-// The order of a pass: fixed records first, then process by process what each one holds, last the
-// name cache, which needs to know every path.
+// Each pass writes the fixed records first, then each process and its files, and last the name
+// cache, which needs every path.
 
 #include "kernel_image.hpp"
 
@@ -24,11 +24,10 @@ using kernel::address;
 
 namespace {
 
-// Device numbers of this machine have at most 12 bits for the major number: the clone driver's is
-// the first that no device can have.
+// Major numbers have at most 12 bits here. The clone driver gets the first number above them.
 constexpr std::size_t clone_major = 4096;
 
-// What the kernel symbols name, at the very beginning of the memory.
+// The variables that the kernel symbols name, at the start of the memory.
 struct fixed_records {
     kernel::var v;
     address practive;
@@ -91,7 +90,7 @@ private:
     std::unordered_map<std::string, address> nodes;  // by path, device and inode
     std::unordered_map<std::string, address> mapped; // by the end of their line in "maps"
 
-    std::string text; // of the file of /proc being read
+    std::string text; // content of the /proc file being read
 
     void add_process(int id);
     void link_process(kernel::proc process);
@@ -120,8 +119,8 @@ void picture::take(std::span<const int> process_ids)
     }
     std::sort(found.begin(), found.end());
 
-    // The chain begins with the scheduler, as every kernel's does, so that it is never empty; and
-    // so is the name cache, because somebody has looked up this very program.
+    // As in every kernel, the chain starts with the scheduler, so it is never empty. This program's
+    // own name keeps the name cache from being empty.
     kernel::proc scheduler{};
     scheduler.flags = kernel::system_process;
     link_process(scheduler);
@@ -147,7 +146,7 @@ void picture::link_process(kernel::proc process)
     last_process = place;
 }
 
-// The kernel keeps 15 characters of a command's name; the process itself knows the rest.
+// The kernel keeps 15 characters of a command's name; the command line has the rest.
 static void complete_command(int process, std::string& command)
 {
     constexpr std::size_t kept = 15;
@@ -160,7 +159,7 @@ static void complete_command(int process, std::string& command)
         command = name;
 }
 
-// The command stands in parentheses and may hold some itself.
+// The command is in parentheses, and can contain parentheses itself.
 static std::string_view behind_command(std::string_view text)
 {
     return text.substr(text.rfind(')') + 1);
@@ -172,7 +171,7 @@ static bool has_ended(std::string_view text)
     return rest.starts_with(" Z") || rest.starts_with(" X");
 }
 
-// A process goes on when its first thread has ended; only the others tell what it holds.
+// A process can outlive its first thread. Then only the other threads show what it holds open.
 static int open_living_thread(int process, std::string& text)
 {
     const int directory = openat(process, "task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -286,7 +285,7 @@ address picture::space_of(int process, std::string_view size)
             line.remove_prefix(std::min(line.find('/'), line.size()));
             const std::string path(line);
 
-            // The links in map_files are named without leading zeros and belong to the superuser.
+            // Links in map_files have names without leading zeros, and only root can follow them.
             const std::uint64_t start = number_in(next_part(range, '-'), 16);
             char link[64];
             std::snprintf(link, sizeof link, "map_files/%lx-%lx", start, number_in(range, 16));
@@ -328,7 +327,7 @@ void picture::add_descriptors(int process, int process_id, kernel::proc& record)
     while (const dirent* entry = listing ? readdir(listing.get()) : nullptr) {
         if (!std::isdigit(static_cast<unsigned char>(entry->d_name[0])))
             continue;
-        // This very listing is no file that anybody holds.
+        // Skip the descriptors that this scan itself uses.
         const int number = number_in(entry->d_name);
         if (is_self && (number == directory || number == information.number || number == process))
             continue;
@@ -351,7 +350,7 @@ address picture::file_of(int descriptors, int information, const char* name, int
     kernel::file file{kernel::open_for_reading | kernel::open_for_writing, 1, 0, 0, 0};
     std::uint64_t mount_id = 0;
     std::string locks;
-    // There is nothing else to know of an open socket.
+    // For sockets, there is nothing else to read.
     if (!path.starts_with("socket:[") && read_beginning(information, name, text)) {
         std::string_view rest = text;
         const auto next_value = [&rest] {
@@ -366,7 +365,7 @@ address picture::file_of(int descriptors, int information, const char* name, int
     }
     struct statx status {};
     if (!status_at_hand(descriptors, name, status)) {
-        // The file server has forgotten the file, but its path is known.
+        // The file's status is unavailable, but its path is known.
         status.stx_mask = mount_id ? STATX_MNT_ID : 0;
         status.stx_mnt_id = mount_id;
         status.stx_size = kernel::size_unknown;
@@ -376,7 +375,7 @@ address picture::file_of(int descriptors, int information, const char* name, int
     return memory.put(file);
 }
 
-// Each line: "lock:", place, kind, ADVISORY, type, owner, device and inode, start, end.
+// Each line: "lock:", index, kind, ADVISORY, type, owner, device and inode, start, end.
 void picture::add_locks(address vnode, std::string_view information, int process_id)
 {
     while (information.starts_with("lock:\t")) {
@@ -397,7 +396,7 @@ void picture::add_locks(address vnode, std::string_view information, int process
     }
 }
 
-// The node behind a link in a process's directory; 0 when it may not be read or is gone.
+// Returns the node for a link in a process's directory, or 0 if the link can't be read.
 address picture::linked_file(int process, const char* name)
 {
     std::string path;
@@ -427,7 +426,7 @@ static int type_of(const struct statx& status)
     }
 }
 
-// Devices and named pipes stand before the file that bears their name: the node becomes theirs.
+// For devices and named pipes, the vnode describes the device and refers to its file's vnode.
 void picture::put_in_front(kernel::vnode& file, std::uint64_t number)
 {
     if (file.type == kernel::VCHR)
@@ -436,7 +435,7 @@ void picture::put_in_front(kernel::vnode& file, std::uint64_t number)
         file.data = memory.put(kernel::fifonode{number, memory.put(file), 0, 0, 0});
 }
 
-// The kernel marks a name that is no longer there, but a file can also be called so, to hide.
+// The kernel appends " (deleted)" to removed names, but a file can really have such a name.
 static bool is_deleted(const std::string& path, const struct statx& file)
 {
     struct statx found {};
@@ -488,7 +487,7 @@ address picture::make_vnode(const std::string& path, const struct statx& status,
     return place;
 }
 
-// The directory of a process in a process file system, unless the process has gone; else 0.
+// Returns a node for a process's directory in /proc; 0 for other paths and ended processes.
 address picture::process_entry(const mounted& mount, const std::string& path)
 {
     const std::size_t slash = path.rfind('/');

@@ -1,4 +1,4 @@
-// Memory in which kernel records are laid out one after another, at 32-bit addresses.
+// Memory that holds kernel records one after another, at 32-bit addresses.
 
 #pragma once
 
@@ -29,7 +29,7 @@ public:
         return place;
     }
 
-    // The reference holds until the next put.
+    // The reference is valid until the next put().
     template <typename Record> Record& at(kernel::address place)
     {
         return *reinterpret_cast<Record*>(&bytes[place - base]);

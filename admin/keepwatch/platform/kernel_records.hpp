@@ -1,5 +1,5 @@
-// The kernel structures that the scan reads, each with just the members it needs.
-// An address is a 32-bit place in kernel memory; 0 is the null pointer.
+// Kernel structures that the scan reads, with only the members it needs. An address is a 32-bit
+// location in kernel memory; 0 is the null pointer.
 
 #pragma once
 
@@ -30,7 +30,7 @@ struct var {
     std::int32_t processes;
 };
 
-// One row of the character device switch; its place in the table is the major number.
+// One row of the character device switch; its index is the major number.
 struct cdevsw {
     address name;
 };
@@ -66,8 +66,7 @@ struct user {
     char command[256];
 };
 
-// The descriptor table holds the open descriptors alone, each with its number: a process may use
-// a very high one.
+// The descriptor table holds only open descriptors, each with its number: numbers can be very high.
 constexpr std::uint32_t descriptor_in_use = 0x2;
 
 struct descriptor {
@@ -87,7 +86,7 @@ struct file {
     address unused;
 };
 
-// Mapped files: a list of segments; those of mapped files have the operations "segvn_ops".
+// Mapped files: a list of segments. Segments of mapped files have the operations "segvn_ops".
 struct as {
     std::uint64_t size;
     address segments;
@@ -125,7 +124,7 @@ struct vnode {
     std::int32_t type;
     address vfs;
     address stream;
-    address data; // what the file system keeps of the file: an inode, rnode, fifonode ...
+    address data; // the file system's own record of the file: an inode, rnode, fifonode ...
     address locks;
     std::uint32_t raw_device;
 };
@@ -133,9 +132,9 @@ struct vnode {
 struct vfs {
     std::int32_t type; // index of the file system type, from 1
     std::uint32_t device;
-    address directory; // where it is mounted and from what, texts; 0: see the mount table
+    address directory; // texts: the mount point and the device; 0: see the mount table
     address special;
-    address part = 0; // the text of the part of it that is mounted there; 0: all
+    address part = 0; // text: the part of it that is mounted; 0: all
 };
 
 constexpr int lock_reads = 1;
@@ -200,7 +199,7 @@ struct snode {
     address common_vnode;
 };
 
-// Streams: a head whose write queue leads through the modules to the driver.
+// Streams: a head, whose write queue leads through the modules to the driver.
 struct stream_head {
     address write_queue;
 };
@@ -220,7 +219,7 @@ struct module_info {
     address name;
 };
 
-// The data of a "sockmod" queue: a socket of the local domain.
+// The data of a "sockmod" queue: a local-domain socket.
 constexpr std::int32_t local_address_length = 110;
 
 struct local_socket {
@@ -231,8 +230,8 @@ struct local_socket {
     std::int32_t unused;
 };
 
-// The data of an Internet driver's queue; ports in network byte order. Addresses of four bytes stand in
-// their form of sixteen, but no address is all zero.
+// The data of an Internet driver's queue. Ports are in network byte order. IPv4 addresses are
+// mapped to IPv6, but a missing address is all zero.
 struct control_block {
     in6_addr local_address;
     in6_addr foreign_address;
@@ -240,7 +239,7 @@ struct control_block {
     std::uint16_t foreign_port;
 };
 
-// The name cache: how a vnode is called in a directory.
+// A name cache entry: the name of a vnode in a directory.
 constexpr int longest_name = 255;
 
 struct name_entry {

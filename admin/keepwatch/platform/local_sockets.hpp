@@ -1,4 +1,4 @@
-// The kernel's own answers about sockets of the local domain.
+// Asks the kernel for the names of local-domain sockets.
 
 #pragma once
 
@@ -6,6 +6,6 @@
 #include <string>
 #include <unordered_map>
 
-// The names by inode number of those in this process's network name space; false when the kernel does
-// not tell. A name may have any characters; "@" stands for NUL, with which names without a file begin.
+// Gets the names by inode number, for this process's network namespace. Returns false if the kernel
+// does not answer. "@" replaces NUL, with which names without a file begin.
 bool ask_for_local_sockets(std::unordered_map<std::uint64_t, std::string>& names);

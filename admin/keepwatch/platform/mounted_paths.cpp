@@ -9,7 +9,7 @@
 
 using kernel::address;
 
-// Every other type keeps its files on a disk or in memory.
+// All other types keep their files on a disk or in memory.
 static constexpr std::string_view network_types[] = {
     "9p",         "afs",    "beegfs", "ceph", "cifs", "coda",  "fuse.glusterfs",
     "fuse.sshfs", "lustre", "nfs",    "nfs4", "smb3", "smbfs",
@@ -25,7 +25,7 @@ const mounted& mounted_paths::mount_of(const struct statx& status, int process)
         load_mounts(process);
     const auto [place, is_unknown] = mounts.try_emplace(id);
     if (is_unknown) {
-        // The root directory may have been changed to one that no file system is mounted on.
+        // After chroot, the root directory may not be a mount point.
         struct statx root {};
         const bool is_root = status_at_hand(AT_FDCWD, "/", root) && root.stx_mask & STATX_MNT_ID &&
                              static_cast<std::int64_t>(root.stx_mnt_id) == id;
@@ -43,8 +43,8 @@ void mounted_paths::load_mounts(int process)
     if (fstatat(process, "ns/mnt", &name_space, 0) != 0 ||
         !name_spaces.insert(name_space.st_ino).second)
         return;
-    // Paths of files are told as from this process's root directory, so its view of a mount comes
-    // first: to a process with another root the same mount lies elsewhere.
+    // File paths are relative to this process's root, so its view of the mounts comes first: a
+    // process with another root sees the same mount elsewhere.
     if (name_spaces.size() == 1) {
         const int own = open("/proc/self", O_PATH | O_DIRECTORY | O_CLOEXEC);
         enter_mounts(own);
@@ -87,7 +87,7 @@ void mounted_paths::add_path(const mounted& mount, const std::string& path, addr
              std::string_view(path).substr(slash + 1));
 }
 
-// A node that stands for a directory on the way to a file; 0 above the tree that can be seen.
+// Returns the node of a directory on a file's path, or 0 above the visible tree.
 address mounted_paths::directory_node(const mounted& mount, std::string_view path)
 {
     std::string_view top = mount.facts.directory;

@@ -1,4 +1,4 @@
-// The file systems that the processes see, and the kernel's cache of the names of files in them.
+// The file systems that processes see, and the name cache for their files.
 
 #pragma once
 
@@ -11,8 +11,7 @@
 #include <unordered_set>
 #include <vector>
 
-// A mounted file system with its records: files of /proc that are no processes have one to
-// themselves.
+// A mounted file system with its kernel records. In /proc, only processes use process_vfs.
 struct mounted {
     mount_point facts{};
     kernel::address vfs = 0;
@@ -23,10 +22,10 @@ class mounted_paths {
 public:
     explicit mounted_paths(kernel_memory& memory) : memory(memory) {}
 
-    // The mount point that a file was reached through, in whichever name space that was.
+    // The mount through which a process reached a file, in whichever namespace.
     const mounted& mount_of(const struct statx& status, int process);
 
-    // Enters a path into the name cache, component by component up to the mount point.
+    // Adds a path to the name cache, component by component up to the mount point.
     void add_path(const mounted& mount, const std::string& path, kernel::address vnode);
     void add_name(kernel::address vnode, kernel::address parent, std::string_view name);
 
@@ -34,7 +33,7 @@ public:
 
 private:
     kernel_memory& memory;
-    std::unordered_map<std::int64_t, mounted> mounts; // by mount ID; unknown ones below 0
+    std::unordered_map<std::int64_t, mounted> mounts; // by mount ID; unknown ones are negative
     std::unordered_set<std::uint64_t> name_spaces;    // whose mount points have been read
     std::unordered_map<std::string, kernel::address> directories; // by mount ID and path
     std::vector<kernel::name_entry> names;

@@ -92,14 +92,14 @@ bool mount_point::is_whole() const
 {
     if (root == "/")
         return true;
-    // A subvolume that is mounted as such is a file system to its users.
+    // A subvolume mounted as such counts as a whole file system.
     const std::string subvolume = ",subvol=" + root;
     const std::size_t place = ("," + options).find(subvolume);
     return place != std::string::npos && (place + subvolume.size() == options.size() + 1 ||
                                           options[place + subvolume.size() - 1] == ',');
 }
 
-// Blanks and backslashes stand as octal numbers in the kernel's mount lines.
+// The kernel writes blanks and backslashes in mount lines as octal numbers.
 static std::string unescaped(std::string_view text)
 {
     std::string plain;
@@ -169,11 +169,11 @@ void socket_table::load(int process_directory)
     };
     for (const auto& table : tables)
         load_internet(process_directory, table.file, table.driver);
-    if (name_spaces.size() > 1 || !load_answers()) // the kernel tells about this process's own only
+    if (name_spaces.size() > 1 || !load_answers()) // the answers cover only this process's own
         load_local(process_directory);
 }
 
-// Takes "0100007F:0016" or the same with 32 digits.
+// Parses "0100007F:0016", or the same with 32 digits.
 static void parse_endpoint(std::string_view text, in6_addr& address, std::uint16_t& port)
 {
     const std::string_view digits = next_part(text, ':');
@@ -203,7 +203,7 @@ void socket_table::load_internet(int process_directory, const char* name, const 
         const std::string_view foreign = next_part(line, ' ');
         parse_endpoint(local, facts.local_address, facts.local_port);
         parse_endpoint(foreign, facts.foreign_address, facts.foreign_port);
-        if (!std::strcmp(driver, "ip")) // a protocol number stands where others have the port
+        if (!std::strcmp(driver, "ip")) // this column has the protocol number, not a port
             facts.local_port = 0;
         next_part(line, ' ');
         facts.bytes_to_send = number_in(next_part(line, ' '), 16);

@@ -1,4 +1,4 @@
-// Reading what /proc tells: whole files, mount points and sockets.
+// Reads /proc: whole files, mount points and sockets.
 
 #pragma once
 
@@ -11,42 +11,42 @@
 #include <unordered_set>
 #include <vector>
 
-// Reads a whole file below a directory into text; false when that can't be done.
+// Reads a whole file in a directory into text. Returns false on failure.
 bool read_file(int directory, const char* name, std::string& text);
 
-// Reads what one call gives of a file, which is all there is of a short one.
+// Reads a file with a single call, which is enough for short files.
 bool read_beginning(int directory, const char* name, std::string& text);
 
-// Reads where a symbolic link leads.
+// Reads the target of a symbolic link.
 bool read_link(int directory, const char* name, std::string& path);
 
-// Takes the next part of text, up to the separator, which goes too. Blanks in front of a part are
-// skipped when the separator is a blank.
+// Removes the text up to the separator, and the separator, and returns that text. With a blank as
+// separator, it skips leading blanks.
 std::string_view next_part(std::string_view& text, char separator);
 
-// The number that begins the text; 0 when none does.
+// Parses the number at the start of text; 0 if there is none.
 std::uint64_t number_in(std::string_view text, int base = 10);
 
-// The status of a file as far as this machine knows it without asking a file server.
+// Gets a file's status as far as it is known without asking a file server.
 bool status_at_hand(int directory, const char* name, struct statx& status);
 
-// The same for a path that nobody is known to hold open.
+// The same for a path; fails if the lookup would have to wait.
 bool path_status_at_hand(const char* path, struct statx& status);
 
 struct mount_point {
     int id;
     std::uint32_t device; // in the kernel's 13 + 18 bit form
-    std::string root;     // the directory of the file system that is seen here
+    std::string root;     // the directory of the file system that is mounted here
     std::string directory;
     std::string type;
     std::string special;
     std::string options;
 
-    // A file system's own place, not a part of one that is shown elsewhere too.
+    // Whether all of the file system is mounted here, not only a part.
     bool is_whole() const;
 };
 
-// Mount points as the process behind the directory sees them.
+// Reads the mount points that a process sees, from its /proc directory.
 bool read_mount_points(int process_directory, std::vector<mount_point>& mounts);
 
 struct socket_facts {
@@ -56,13 +56,13 @@ struct socket_facts {
     std::uint16_t local_port = 0;
     std::uint16_t foreign_port = 0;
     std::uint32_t bytes_to_send = 0;
-    std::string path{}; // of a socket of the local domain
+    std::string path{}; // of a local-domain socket
     bool is_certain = true;
 };
 
-// Sockets by inode number; the tables of a network name space are read when first needed. In the table
-// of local sockets a name may have line breaks, and so add lines that tell of sockets in any name space.
-// The kernel's answers come first, therefore, and what two lines tell differently is not believed.
+// Sockets by inode number. The tables of a network namespace are read when first needed. Names of
+// local sockets can contain line breaks, and so forge lines of the table: the kernel's direct
+// answers therefore come first, and sockets with several lines lose their path.
 class socket_table {
 public:
     const socket_facts* find(std::uint64_t number, int process_directory);

@@ -19,7 +19,7 @@ address stream_nodes::anonymous_node(const std::string& kind, const struct statx
     return stream_node(kind, status, 0, 0, socket_vfs);
 }
 
-// Both ends are made at once, so that each can name the other.
+// Makes both ends at once, because each refers to the other.
 address stream_nodes::pipe_end(const std::string& key, const struct statx& status,
                                std::uint32_t mode)
 {
@@ -60,7 +60,7 @@ address stream_nodes::socket_node(const std::string& descriptor, const struct st
         return stream_node(facts->driver, status, data, facts->bytes_to_send, vfs);
     }
 
-    // A socket without an address is in no table, but it can tell its protocol.
+    // A socket without an address is in no table, but has an attribute with its protocol.
     char protocol[32] = "";
     const std::string link = "/proc/self/fd/" + std::to_string(process) + "/" + descriptor;
     if (getxattr(link.c_str(), "system.sockprotoname", protocol, sizeof protocol - 1) <= 0)
@@ -100,7 +100,7 @@ address stream_nodes::stream_node(const std::string& driver, const struct statx&
     return memory.put(vnode);
 }
 
-// A socket that was bound to a path is known by the file there: its device, inode and mount point.
+// A socket bound to a path gets the device, inode and mount point of the file there.
 address stream_nodes::local_socket(const std::string& path, const struct statx& status, int process,
                                    address& vfs)
 {

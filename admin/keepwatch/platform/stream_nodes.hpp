@@ -1,4 +1,4 @@
-// Nodes that stand for no file of a file system: pipes, sockets, and what else is a stream to the scan.
+// Makes nodes for what is no file of a file system: pipes, sockets, and other streams.
 
 #pragma once
 
@@ -13,15 +13,15 @@ class stream_nodes {
 public:
     stream_nodes(kernel_memory& memory, mounted_paths& paths);
 
-    // KEY is the pipe's, MODE tells which end is open.
+    // key identifies the pipe, mode selects its end.
     kernel::address pipe_end(const std::string& key, const struct statx& status,
                              std::uint32_t mode);
 
-    // DESCRIPTOR is the link to the socket in the directory of the process.
+    // descriptor is the link to the socket in the process's directory.
     kernel::address socket_node(const std::string& descriptor, const struct statx& status,
                                 int process);
 
-    // A kernel object that has a descriptor only, such as an eventfd.
+    // A kernel object that only has a descriptor, such as an eventfd.
     kernel::address anonymous_node(const std::string& kind, const struct statx& status);
 
 private:

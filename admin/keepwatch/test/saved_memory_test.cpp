@@ -1,5 +1,5 @@
-// Decodes a small kernel memory file that is written here, with files of every kind that the
-// running machine can't be made to hold. This program is its own symbol file.
+// Decodes a small kernel memory file with kinds of files that the running machine can't produce.
+// This program is also the symbol file.
 
 #include "devices.hpp"
 #include "listing.hpp"
@@ -42,7 +42,7 @@ public:
             memory.put(std::uint64_t{0});
         memory.put(kernel::cdevsw{0});
         memory.put(kernel::cdevsw{0});
-        // Rows of the device switch have four bytes: the clone driver is the third one.
+        // Rows of the device switch have four bytes each: the clone driver is the third one.
         memory.at<kernel::cdevsw>(first_cells + 8 * cells + 8).name = memory.put_text("clone");
         set(cell_v, 10);
         set(cell_cdevswsz, 3);
@@ -171,7 +171,7 @@ TEST(saved_memory, shows_every_kind_of_file)
         hexadecimal("(FA:0x1234->%#x)", mounted));
     add(memory.vnode_of(VREG, namefs, memory.put(namenode{0, 0, disk})), "VREG", "");
 
-    // Streams: a device of its own, one opened through the clone device, one that is unknown.
+    // Streams: a device with its own entry, one opened through the clone device, an unknown one.
     const address driver = memory.module("ldterm");
     add(memory.stream(driver, 0, device_number(5, 1)), "VCHR", "STR:/dev/line->ldterm", 3);
     add(memory.stream(driver, 0, device_number(6, 9)), "VCHR", "STR:/dev/clone6->ldterm");
@@ -233,7 +233,7 @@ TEST(saved_memory, tells_partial_paths_from_full_ones)
 
     Lp = &Lproc.at(0);
     for (lfile& file : Lp->files) {
-        // The root itself has no inode to read, but its place in the cache is known.
+        // The root has no readable inode, but the name cache knows its path.
         file.name.clear();
         file.mount_directory = "/disk";
         file.mount_device = "device";

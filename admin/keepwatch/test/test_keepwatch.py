@@ -1,4 +1,4 @@
-"""keepwatch against processes that the tests start, whose files are known."""
+"""Runs keepwatch on processes that the tests start, with known files."""
 
 import os
 import pwd
@@ -11,7 +11,7 @@ from pathlib import Path
 
 from collection import PATIENCE, FolderTest, program, run, wait_until
 
-# Holds what its first argument says, tells that it is ready, and waits for its input to end.
+# Changes to the folder, runs the code, prints "ready", and waits until its input ends.
 HOLDER = """
 import fcntl, os, socket, sys
 os.chdir(sys.argv[1])
@@ -22,7 +22,7 @@ sys.stdin.read()
 
 
 def keepwatch(*arguments, **options):
-    """The lines of a run without the device cache file, and its result."""
+    """Returns the lines of a run without the device cache file, and its result."""
     result = run("keepwatch", "-D", "i", *map(str, arguments), **options)
     return result.stdout.decode().splitlines(), result
 
@@ -121,7 +121,7 @@ os.dup2(20, 12345) if __import__("resource").getrlimit(7)[0] > 12345 else None
             with self.subTest(descriptor=descriptor):
                 self.assertRegex(shown[descriptor][29:], f"^{pattern}$")
 
-        # The ends of a pipe point at each other.
+        # The ends of a pipe refer to each other.
         reader, writer = (re.search(r"FIFO   (0x\w+) .* PIPE->(0x\w+)$", shown[end]).groups()
                           for end in ("24", "25"))
         self.assertEqual(reader, writer[::-1])
@@ -147,7 +147,7 @@ class Selection(Case):
         self.port = int(lines[1].rpartition(":")[2])
 
     def selected(self, *arguments):
-        """Which of the two processes are listed, and how many files of both."""
+        """Returns how many files of each process are listed, and the exit status."""
         lines, result = keepwatch("-Fpf", *arguments)
         files = {}
         for line in lines:
@@ -185,7 +185,7 @@ class Selection(Case):
         }.items():
             with self.subTest(arguments=arguments):
                 self.assertEqual(self.selected(*arguments), expected)
-        # People give this to kill.
+        # Users pass this output to kill.
         self.assertEqual(keepwatch("-t", "-a", "-p", f"{one},{two}", self.path("other"))[0], [str(one)])
 
     def test_long_commands_and_long_addresses(self):
@@ -240,7 +240,7 @@ ctypes.CDLL(None).syscall(60, 0)  # ends only the thread that calls it"""
         with_cache, _ = keepwatch("-Fn", "-a", "-p", self.two, "-d", 3)
         without, _ = keepwatch("-Fn", "-C", "-a", "-p", self.two, "-d", 3)
         self.assertEqual(with_cache[1], "n" + self.path("file"))
-        # Only the place of the file system, and its device where that can be seen.
+        # Only the mount point, and its device if that is visible.
         self.assertRegex(without[1], "^n/")
         self.assertNotIn("file", without[1])
 
@@ -407,7 +407,7 @@ class DeviceCache(Case):
                 harm()
                 self.assertIn(complaint, run_listing("r").stderr)
                 self.assertIn(complaint, run_listing("u").stderr)
-                # Not the same text as before: terminals come and go.
+                # The text may differ from before: terminals come and go.
                 self.assertRegex(contents().decode(), form)
                 self.assertNotIn(complaint, run_listing("r").stderr)
                 status = os.lstat(cache)
@@ -431,7 +431,7 @@ class DeviceCache(Case):
 
 
 class MountedFileSystems(Case):
-    """In a name space of its own, where anybody may mount."""
+    """Runs in a namespace of its own, where any user may mount."""
 
     def run_inside(self, script):
         result = subprocess.run(["unshare", "-rm", "sh", "-ec", script, program("keepwatch"),
@@ -513,7 +513,7 @@ exit  # this shell stays, and sees the same mounts from another root""")
 
 class HungFileSystem(Case):
     def test_a_call_costs_no_more_than_the_limit(self):
-        # A file system whose server never answers, for this test's processes alone.
+        # A file system whose server never answers, visible only to this test.
         code = f"""
 import ctypes, os, subprocess, sys, time
 libc = ctypes.CDLL(None)
@@ -536,7 +536,7 @@ print(time.monotonic() - start, result.returncode, result.stderr.decode(), resul
             self.skipTest("no right to mount a file system")
         seconds, status, text = result.stdout.split(" ", 2)
         self.assertGreater(float(seconds), 1.9)
-        self.assertLess(float(seconds), 30)  # without the limit it never ends
+        self.assertLess(float(seconds), 30)  # without the limit, it never ends
         self.assertEqual(status, "0")
         self.assertIn("can't stat() fuse file system " + self.folder, text)
         self.assertIn("/dev/fuse", text)
