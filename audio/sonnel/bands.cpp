@@ -3,14 +3,14 @@
 #include <cmath>
 #include <cstdio>
 
-// The numerator of what the number of a sample stands for.
+// The numerator that a sample's number means.
 static constexpr float requantize(int number, int steps)
 {
     return static_cast<float>(2 * number - (steps - 1));
 }
 
-// Three samples of few steps share a codeword: the first one counts ones, the second steps, the
-// third steps * steps. Codewords beyond the last combination are silent.
+// Three samples with few steps share a codeword: first + steps * second + steps * steps * third.
+// Codewords beyond the last combination are silent.
 template <int steps, int bits> struct GroupTable {
     float values[1 << bits][3]{};
 
@@ -32,7 +32,7 @@ constexpr Quantizer q3{3, 5, groups_of_3.values};
 constexpr Quantizer q5{5, 7, groups_of_5.values};
 constexpr Quantizer q9{9, 10, groups_of_9.values};
 
-// Samples of n bits in codewords of their own, by n.
+// Quantizers with one sample of n bits per codeword, by n.
 constexpr std::array<Quantizer, 17> plain = [] {
     std::array<Quantizer, 17> result{};
     for (int bits = 2; bits <= 16; ++bits)
@@ -40,7 +40,7 @@ constexpr std::array<Quantizer, 17> plain = [] {
     return result;
 }();
 
-// The quantizers that the allocations 1, 2, ... of a subband choose.
+// The quantizers for the allocations 1, 2, ... of a subband.
 struct AllocationTable {
     int width; // of the allocation field, in bits
     std::array<const Quantizer*, 15> quantizers;
@@ -143,7 +143,7 @@ void Band<layer, sets, channels>::take_scalefactors(Ibitstream& stream)
         auto& factors = scalefactors[channel];
         factors[0] = scalefactor(stream.get_bits(6));
         if constexpr (layer == 2) {
-            // By the selection: whether a part has a factor of its own or that of the part before.
+            // By selection: whether a part has its own factor, or that of the previous part.
             constexpr bool own[4][3] = {{1, 1, 1}, {1, 0, 1}, {1, 0, 0}, {1, 1, 0}};
             for (int i = 1; i < parts; ++i)
                 factors[i] =

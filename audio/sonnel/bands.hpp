@@ -1,5 +1,5 @@
-// The subbands of a frame: each reads its fields from the frame and feeds its samples, those of
-// twelve sample times together, to the synthesis filters.
+// The subbands of a frame. Each reads its fields from the frame, and passes its samples to the
+// synthesis filters, for twelve sample times at once.
 
 #pragma once
 
@@ -10,38 +10,38 @@
 #include <array>
 #include <variant>
 
-// The filter that each channel of the stream goes to; none for a channel that is not played.
+// The filter for each channel of the stream; null if the channel is not played.
 using Outputs = std::array<PolySynth*, 2>;
 
 class BandDecoder {
 public:
     virtual ~BandDecoder() = default;
-    // The parts of a frame, in this order. The first two are fed to the checksum, if there is one.
+    // Read the parts of a frame, in this order. The first two are in the checksum, if there is one.
     virtual void take_allocation(Ibitstream& stream, const FrameHeader& header,
                                  CrcRegister* crc) = 0;
     virtual void take_selection(Ibitstream& stream, CrcRegister* crc) = 0;
     virtual void take_scalefactors(Ibitstream& stream) = 0;
     // Reads one group of samples.
     virtual void take_samples(Ibitstream& stream) = 0;
-    // Hands out the samples of the last twelve sample times.
+    // Passes on the samples of the last twelve sample times.
     virtual void emit_samples(const Outputs& outputs) = 0;
 
-    // A frame has one or three rows of twelve sample times, each with a scale factor, and in each
-    // row twelve groups of one sample or four groups of three.
+    // A frame has one or three rows of twelve sample times, each with a scale factor. Each row has
+    // twelve groups of one sample, or four groups of three.
     static int rows(const FrameHeader& header) { return header.layer == 1 ? 1 : 3; }
     static int groups_in_row(const FrameHeader& header) { return row_length / rows(header); }
 };
 
-// How samples are coded: as numbers from 0 to steps - 1, which stand for -1 to 1. They are kept as
-// the numerators of fractions with the denominator steps.
+// How samples are coded: the numbers 0 to steps - 1 mean -1 to 1. They are stored as the numerators
+// of fractions with the denominator steps.
 struct Quantizer {
     int steps;
     int bits;                 // of a codeword
-    const float (*groups)[3]; // what codewords of three samples stand for, or none
+    const float (*groups)[3]; // values for codewords of three samples, or null
 };
 
-// A subband with some sets of samples for some channels: two channels that share one set differ in
-// their scale factors only.
+// A subband with one or two sets of samples, for one or two channels. Two channels that share a set
+// differ only in their scale factors.
 template <int layer, int sets, int channels> class Band final : public BandDecoder {
 public:
     explicit Band(int number) : subband(number) {}
@@ -58,9 +58,9 @@ private:
     const Quantizer* quantizer_of(int channel) const { return quantizers[sets == 1 ? 0 : channel]; }
 
     int subband;
-    int part = 0;                                    // that is being read
+    int part = 0;                                    // the part being read
     int position = 0;                                // of the next sample in it
-    std::array<const Quantizer*, sets> quantizers{}; // none: nothing is coded
+    std::array<const Quantizer*, sets> quantizers{}; // null: no samples are coded
     float samples[sets][row_length];
     std::array<int, channels> selections;
     std::array<std::array<float, parts>, channels> scalefactors;
@@ -73,7 +73,7 @@ using BandL2Mono = Band<2, 1, 1>;
 using BandL2Stereo = Band<2, 2, 2>;
 using BandL2Joint = Band<2, 1, 2>;
 
-// Room for one subband, used again for every frame.
+// Memory for one subband, reused for every frame.
 using BandStorage = std::variant<std::monostate, BandL1Mono, BandL1Stereo, BandL1Joint, BandL2Mono,
                                  BandL2Stereo, BandL2Joint>;
 

@@ -1,4 +1,4 @@
-// The input: frame headers, and the bits of one frame at a time.
+// The input: reads frame headers, and the bits of one frame at a time.
 
 #pragma once
 
@@ -15,11 +15,11 @@ public:
     Ibitstream& operator=(const Ibitstream&) = delete;
     ~Ibitstream();
 
-    // Both answer false when the input ends before all of it was read.
+    // Both return false if the input ends too early.
     bool fetch_header(std::uint32_t& word);
     bool fetch_frame(std::size_t bytes);
 
-    // The next n bits of the frame, n from 0 to 16, the most significant first.
+    // Returns the next n bits of the frame (0 to 16), the most significant first.
     std::uint32_t get_bits(unsigned n)
     {
         if (position + n > end)
@@ -44,6 +44,6 @@ private:
     int descriptor = 0;
     std::uint64_t bytes_read = 0;
     unsigned position = 0; // of the next bit
-    unsigned end = 0;      // the frame's bits, filled up to whole 32-bit words
+    unsigned end = 0;      // number of bits in the frame, rounded up to whole 32-bit words
     unsigned char buffer[capacity + sizeof(std::uint32_t)];
 };

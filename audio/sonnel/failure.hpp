@@ -1,5 +1,5 @@
-// Every error of the player ends it with status 1, after one message. It is thrown to main, so that
-// the audio device plays what it has got.
+// Every error ends the player with status 1, after one message. It is thrown to main(), so that the
+// audio device still plays what it has received.
 
 #pragma once
 
@@ -19,7 +19,7 @@ template <typename... Values> [[noreturn]] void fail(const char* format, Values.
     throw failure();
 }
 
-// The same for a system call, whose error is added to the text.
+// The same for a system call. Adds the system's text for the error.
 [[noreturn]] inline void fail_with_error(const char* what)
 {
     std::perror(what);

@@ -10,7 +10,7 @@ struct bitrate_entry {
     const char* name;
 };
 
-// By layer and bitrate index. "kbis/s" is how this program has always written it.
+// By layer and bitrate index. Users know the output "kbis/s": keep it.
 constexpr bitrate_entry bitrates[2][16] = {
     {{0, "free format"},
      {32000, "32 kbis/s"},
@@ -88,10 +88,10 @@ const char* FrameHeader::mode_name() const
     return names[mode];
 }
 
-// The bytes that follow the four of the header.
+// The number of bytes after the four of the header.
 int FrameHeader::frame_bytes() const
 {
-    // Only 44.1 kHz needs the padding; at the other frequencies the bit means nothing.
+    // Only 44.1 kHz uses the padding; at other frequencies the bit has no meaning.
     const int slot = padding && frequency() == 44100;
     if (layer == 1)
         return (12 * bitrate() / frequency() + slot) * 4 - 4;

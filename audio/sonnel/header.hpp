@@ -1,4 +1,4 @@
-// The header of a frame, and the checksum that protects it with the most sensitive bits.
+// The header of a frame, and the checksum that protects it and the most sensitive bits.
 
 #pragma once
 
@@ -17,7 +17,7 @@ public:
         }
     }
 
-    // The checksum; the register is then ready for the next frame.
+    // Returns the checksum, and resets the register for the next frame.
     std::uint16_t take()
     {
         const std::uint16_t result = crc;
@@ -33,9 +33,9 @@ enum Mode { stereo, joint_stereo, dual_channel, single_channel };
 
 class FrameHeader {
 public:
-    // Reads the next frame. Answers false at the end of the input and at anything that is no frame;
-    // ends the program at a frame that cannot be played. A protected frame hands out the register,
-    // fed with the header's part of the checksum.
+    // Reads the next frame. Returns false at the end of the input, and at anything that is not a
+    // frame. Ends the program if the frame can't be played. For a protected frame, sets crc to the
+    // register, which already includes the header.
     bool parse(Ibitstream& stream, CrcRegister*& crc);
 
     int layer = 0;

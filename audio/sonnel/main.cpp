@@ -28,10 +28,10 @@ struct settings {
 
 struct option {
     char letter;
-    const char* argument; // what the usage text calls it; "": the option takes none
+    const char* argument; // its name in the usage text; "": the option has no argument
     const char* help;
     void (*apply)(settings&, const char* argument);
-    const char* wanted = ""; // what the user is asked for when the argument is left out
+    const char* wanted = ""; // what the error message asks for if the argument is missing
 };
 
 constexpr option options[] = {

@@ -1,6 +1,6 @@
-// Sound goes to /dev/dsp, through plain system calls so that wrappers which stand in for the device
-// can catch them. Most machines of today have no such device; there it goes to ALSA's default one,
-// which also reaches the desktop's sound server.
+// Plays on /dev/dsp with plain system calls, so that wrapper libraries can replace the device. Most
+// machines have no such device: there it plays on ALSA's default device, which also reaches the
+// desktop's sound server.
 
 #include "sinks.hpp"
 
@@ -30,7 +30,7 @@ void StdoutPcmSink::flush_frame()
 
 class LinuxObuffer : public PcmSink {
 public:
-    // Opens the device; -1 when this machine has none. Ends the program when it cannot be used.
+    // Opens the device, or returns -1 if there is none. Ends the program if it can't be used.
     static int class_suitable();
 
     LinuxObuffer(int device, int channels, int frequency);
@@ -73,7 +73,7 @@ LinuxObuffer::LinuxObuffer(int device, int channel_count, int frequency)
 
 LinuxObuffer::~LinuxObuffer()
 {
-    sleep(1); // closing the device cuts off what it has not played yet
+    sleep(1); // closing the device drops samples that it has not played yet
     close(audio_fd);
 }
 
@@ -87,7 +87,7 @@ void LinuxObuffer::flush_frame()
 
 class AlsaSink : public PcmSink {
 public:
-    // None when there is no device, or none that plays this format.
+    // Returns null if there is no device, or none that plays this format.
     static std::unique_ptr<AlsaSink> open(int channels, int frequency);
 
     AlsaSink(snd_pcm_t* device, int channels) : PcmSink(channels), pcm(device) {}
@@ -108,7 +108,7 @@ std::unique_ptr<AlsaSink> AlsaSink::open(int channels, int frequency)
 {
     constexpr unsigned latency = 500'000; // microseconds
 
-    // The library would explain each failure on standard error.
+    // Otherwise the library prints each failure to standard error.
     snd_lib_error_set_handler(say_nothing);
     snd_pcm_t* pcm;
     // Without SND_PCM_NONBLOCK this would wait for another program to close the device.
@@ -131,7 +131,7 @@ void AlsaSink::flush_frame()
     for (snd_pcm_sframes_t left = frame_bytes() / sizeof *buffer / channels; left > 0;) {
         snd_pcm_sframes_t written = snd_pcm_writei(pcm, data, left);
         if (written < 0) {
-            // A buffer that ran empty while the input was late is no failure.
+            // An underrun because of slow input is not an error.
             const int error = snd_pcm_recover(pcm, written, 1);
             if (error < 0)
                 fail("write to the audio device failed: %s\n", snd_strerror(error));

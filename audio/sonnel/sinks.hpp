@@ -15,8 +15,7 @@ public:
 
     int channel_count() const { return channels; }
 
-    // Where the next samples of a channel go: each so many places behind the other as there are
-    // channels.
+    // Returns the place for a channel's next samples, which are `channels` places apart.
     std::int16_t* room(int channel, int samples)
     {
         return std::exchange(next[channel], next[channel] + samples * channels);
@@ -42,5 +41,5 @@ public:
     void flush_frame() override;
 };
 
-// The sink that plays on this machine. Without one the program ends.
+// Opens the sink that plays on this machine. Ends the program if there is none.
 std::unique_ptr<PcmSink> open_audio_sink(int channels, int frequency);

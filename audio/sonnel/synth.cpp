@@ -1,9 +1,9 @@
-// With d = the DCT-II of the 32 inputs, the 64 values that a sample time adds to the filter are
+// d is the DCT-II of the 32 inputs. A sample time adds 64 values to the filter:
 //     cos((16 + i)(2k + 1) pi / 64) summed over the inputs k
 //     = d[16 + i], 0, -d[48 - i] or -d[i - 48],
 // so one fast transform replaces the matrix. The output is a windowed sum over the last sixteen
-// sample times, of which those of even age take part with their first 32 values, those of odd age
-// with the others. Outputs j and 32 - j need the same two of the d.
+// sample times: those of even age add their first 32 values, those of odd age the others. Outputs j
+// and 32 - j use the same two values of d.
 
 #include "synth.hpp"
 
@@ -32,7 +32,7 @@ constexpr int window_half[257] = {
 #include "window.inc"
 };
 
-// The window's coefficients by output and age, with the signs that the d need.
+// The window's coefficients by output and age, with the signs for the values of d.
 struct Window {
     float factors[32][16];
 };
@@ -53,7 +53,7 @@ static const Window window = [] {
     return result;
 }();
 
-// 1 / (2 cos((2i + 1) pi / 2n)): what the transform of n values needs.
+// 1 / (2 cos((2i + 1) pi / 2n)): factors for the transform of n values.
 template <int n>
 static const std::array<float, n / 2> half_secants = [] {
     std::array<float, n / 2> result;
@@ -130,7 +130,7 @@ void PolySynth::make_pcm(PcmSink& sink)
     written += 32 * row_length;
 }
 
-// A value is compared before it becomes an integer, which could not hold it.
+// Compare the value before the conversion: an integer could overflow.
 int PolySynth::clip(float sample)
 {
     const float value = sample * scalefactor;

@@ -13,7 +13,7 @@ class PolySynth {
 public:
     PolySynth(int output_channel, float scale) : channel(output_channel), scalefactor(scale) {}
 
-    // The subband's values are these samples times the factor.
+    // Sets the subband's values: these samples times factor.
     void put_samples(int subband, const float (&samples)[row_length], float factor)
     {
         for (int time = 0; time < row_length; ++time)
@@ -36,7 +36,7 @@ private:
     int clip(float sample);
 
     float inputs[32][row_length]{};
-    // What the transform made of the inputs, for the sixteen sample times before and for the new ones.
+    // The transformed inputs, of the previous sixteen sample times and of the new ones.
     float transformed[32][past + row_length]{};
     int channel;
     float scalefactor;

@@ -1,6 +1,6 @@
-// Preloaded into the player: what it opens as /dev/dsp is the file $DSP_FILE, or the error number
-// $DSP_ERROR. With $DSP_REQUESTS the device's requests succeed and are told on standard error. With
-// $ALSA_BUSY another program has ALSA's device.
+// Preloaded into the player. Opening /dev/dsp opens the file $DSP_FILE, or fails with the error
+// number $DSP_ERROR. With $DSP_REQUESTS, the device's requests succeed, and are printed to standard
+// error. With $ALSA_BUSY, ALSA's device is busy.
 
 #include <alsa/asoundlib.h>
 #include <cerrno>
@@ -53,7 +53,7 @@ extern "C" int snd_pcm_open(snd_pcm_t** pcm, const char* name, snd_pcm_stream_t 
     return real(pcm, name, stream, mode);
 }
 
-// The pauses before the device is closed are for real ones.
+// Only real devices need the pause before they are closed.
 extern "C" unsigned sleep(unsigned)
 {
     return 0;

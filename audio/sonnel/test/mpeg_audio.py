@@ -1,4 +1,4 @@
-"""Random valid frames, and what they sound like by the plain sums of the synthesis."""
+"""Makes random valid frames, and computes their samples with the plain sums of the synthesis."""
 
 import math
 import os
@@ -47,13 +47,13 @@ def checksum(bits):
 
 
 def frame(kind, random, allocations=None, loudest=12):
-    """One frame, and for each channel the 32 subband values of every sample time."""
+    """Return one frame, and for each channel the 32 subband values of every sample time."""
     size, parts = (1, 1) if kind.layer == 1 else (3, 3)
     left = kind.bytes * 8 - 32 - 16 * kind.protected
     allocation = selection = factors = samples = ""
     coded = []  # (subband, steps, the scale factors of each channel that shares the samples)
 
-    # The allocation fields are there in any case; what they choose has to fit into the rest.
+    # All allocation fields are always there; the coded samples must fit into the remaining bits.
     units = [(band, channels) for band in range(len(kind.tables)) for channels in (
         [(0,)] if kind.channels == 1 else [(0,), (1,)] if band < kind.bound else [(0, 1)])]
     left -= sum(kind.tables[band][0] for band, _ in units)
@@ -113,7 +113,7 @@ _WINDOW = _window()
 
 
 def synthesis(values):
-    """The samples of one channel, 1 being the loudest."""
+    """Return the samples of one channel; 1 is the loudest."""
     v = [0.0] * 1024
     result = []
     for inputs in values:

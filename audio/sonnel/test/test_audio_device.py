@@ -6,7 +6,7 @@ import unittest
 from collection import BIN, run
 from mpeg_audio import SINGLE, STEREO, Format, frame
 
-# LD_PRELOAD takes no path with a blank, so the program runs where the library is.
+# LD_PRELOAD accepts no path with a blank, so the program runs in the library's folder.
 LIBRARIES = os.path.join(os.path.dirname(BIN), "unit-tests")
 NO_SOUND = {"ALSA_CONFIG_PATH": "/dev/null"}
 

@@ -10,7 +10,7 @@ CRC_WARNING = b"WARNING: frame contains wrong crc checksum! (throwing frame away
 
 
 def stream(kind, frames=2, seed=1, **details):
-    """The bytes of some frames, and the samples of each channel."""
+    """Return the bytes of some frames, and the samples of each channel."""
     source = random.Random(seed)
     made = [frame(kind, source, **details) for _ in range(frames)]
     channels = [synthesis([time for _, values in made for time in values[channel]])
@@ -59,7 +59,7 @@ class Sonnel(unittest.TestCase):
         kind = Format(1, SINGLE, 1, 1)
         data, channels = stream(kind, allocations=[2, 3] + [0] * 30)
         self.check(self.play(data), channels)
-        # The same samples with one bit more each do not fit.
+        # With one more bit each, the same samples do not fit.
         damaged = bytearray(data)
         damaged[4] = 0x33
         self.play(damaged, status=1, errors=b"Ibitstream::get_bits(): no more bits in buffer!\n")
