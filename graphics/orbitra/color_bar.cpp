@@ -1,4 +1,4 @@
-// The colour bar and the colour curve.
+// Draws the colour bar and the colour curve.
 
 #include "drawing.hpp"
 #include "engine.hpp"
@@ -9,7 +9,7 @@
 
 namespace {
 
-// Where the bar is: a strip of a picture, HEIGHT pixels upwards from BOTTOM.
+// The place of the bar: a strip of a picture, height pixels upwards from bottom.
 struct strip {
     plot_window& window;
     int width, height, bottom;
@@ -29,7 +29,7 @@ void fillbar()
 {
     if (!showbar)
         return;
-    if (showbar == 1) { // it is as wide as the user made its window
+    if (showbar == 1) { // the user can change the width of its window
         XWindowAttributes now;
         XGetWindowAttributes(dpy, hisbar.id, &now);
         if (now.width != pixbar.width)
@@ -58,7 +58,7 @@ void updtbar()
     const long min = std::min<long>(max, hits ? minhist : minperiod);
     auto [window, width, height, bottom] = place();
     const double low = sea_level, high = sky_level;
-    // Most of the colours may belong to few counts. Orbit numbers are spread evenly.
+    // Few hit counts may use most of the colours. Periods are spread evenly.
     auto level = [&](double place) {
         return hits && !nonleg ? share_of_color(MINCOLINDEX + int(place * numfreecols))
                                : low + place * (high - low);

@@ -1,4 +1,4 @@
-// The critical curves, where the map folds the plane, and points that come to certain places.
+// The critical curves, where the map folds the plane, and points whose orbits reach certain places.
 #pragma once
 
 #include "maps.hpp"
@@ -22,14 +22,14 @@ inline int found_arc;
 
 void forget_curves();
 
-// The current point of the main picture lies on the critical curve.
+// Adds the current point of the main picture, which is on the critical curve.
 void add_critical();
 
-// Tests the point that the orbit of the current point reaches after N + 1 steps. Returns 0 when no
-// more tests are needed, 2 when the first of two targets has just been hit, else 1.
+// Tests the point that the orbit of the current point reaches after n + 1 steps. Returns 0 if no
+// more tests are needed, 2 if the first of two targets was just hit, else 1.
 int preiterate(int state, int n, double X, double Y);
 
-// The current point and its image (X, Y) lie both on the critical curve: selects what is between.
+// Selects the arc between the current point and its image (X, Y), both on the critical curve.
 void set_arc(double X, double Y);
 void find_last_arc();
 void switch_arcs();

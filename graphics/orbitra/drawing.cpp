@@ -1,4 +1,4 @@
-// Drawing points of the plane; the histogram of orbits and its colours.
+// Draws points of the plane, and the histogram of orbits with its colours.
 
 #include "drawing.hpp"
 
@@ -10,7 +10,7 @@
 #include <cmath>
 #include <vector>
 
-// As pixel_at, but the lower bound is outside.
+// Like pixel_at(), but the lower bound is outside.
 static int pixel(double value, double min, double range, int size)
 {
     return value > min ? pixel_at(value, min, range, size) : -1;
@@ -230,7 +230,7 @@ int get_hist_index(double f)
     default:
         height = f * n;
     }
-    // A vertical part of the curve has no height of its own.
+    // A vertical part of the curve gives no valid height.
     return std::clamp(truncated(height), 0, std::max(0, int(n))) + start_color;
 }
 
@@ -269,7 +269,7 @@ bool inlevel(int count)
            count <= int(range * sky_level + minhist + 1);
 }
 
-// Draws the points of the histogram for whose counts COLOR gives one; -1: it stays.
+// Redraws the histogram's points. color maps a count to its new colour; -1: no change.
 template <class Color> static void repaint_hits(Color color)
 {
     InitBuffer(pixtra);
@@ -313,7 +313,7 @@ void flood(double low, double high)
 {
     if (!has_hits())
         return;
-    // Rounding may have left the counts at the bounds on either side.
+    // Rounding may have moved counts across the bounds.
     const double range = double(maxhist) - minhist;
     const int first = int(minhist + range * low) - 1, last = int(minhist + range * high) + 1;
     repaint_hits([&](int count) {

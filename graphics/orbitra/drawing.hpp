@@ -1,21 +1,21 @@
-// From points of the plane to pixels, and from hit counts to colours.
+// Converts points of the plane to pixels, and hit counts to colours.
 #pragma once
 
 #include "windows.hpp"
 
-// One point of an orbit; show_orbit draws what has been collected.
+// Collects one point of an orbit; show_orbit draws the collected points.
 void draw_portrait(double x, double y, int color);
 void show_orbit(int color);
 
 void draw_precrit(double x, double y, int color);
-// A point of the critical curve or of its images, which FlushBuffer shows, or at once.
+// Draw a point of the critical curve or of its images: at the next FlushBuffer, or at once.
 void buffer_critical(plot_window& window, double x, double y, int color);
 void draw_critical(plot_window& window, double x, double y, int color);
 
 // ---- The histogram of orbits
 
 // The curve from the share of hits to the colour: its kind, its two break points, and the levels
-// below and above which nothing is shown.
+// outside which nothing is shown.
 inline int histex = 0;
 struct break_points {
     double A = 0.05, B = 0.85, C = 0.1, D = 0.95; // (A, B) and (C, D)
@@ -25,22 +25,22 @@ inline double sea_level = 0, sky_level = 1;
 inline int start_color; // of the histogram
 
 int get_hist_index(double share);
-double share_of_color(int color); // the first one whose colour is the nearest to this one
+double share_of_color(int color); // the first share whose colour is nearest to this one
 bool inlevel(int count);
 int hit_color(int count);
 
 void Redraw_Hist();
 void rehist();
 
-// The sea or the sky moved between two levels: what lies there is drawn again.
+// Redraws the points between two levels, after the sea or the sky has moved.
 void flood(double low, double high);
 
 // ---- The colour bar and the colour curve
 
-inline int showbar = 0;   // 1: in a window of its own; 2: in that of the orbits
+inline int showbar = 0;   // 1: in its own window; 2: in the orbit window
 inline int cornerbar = 1; // 0: in its upper half
 inline int nonleg = 0;    // the bar shows the curve, not each colour
-inline int updt = 0;      // with values
+inline int updt = 0;      // show values beside it
 inline int adjcol = 0;    // the curve is shown
 
 void fillbar();

@@ -1,4 +1,4 @@
-// One point of the main picture at a time: its orbit is iterated, classified and coloured.
+// Computes the main picture point by point: iterates, classifies and colours each orbit.
 
 #include "engine.hpp"
 
@@ -65,7 +65,7 @@ static bool is_critical(point z)
     return std::fabs(deriv(z).x) < cdelt;
 }
 
-// The first critical point with a critical image among points of a grid, or the last critical one.
+// Takes the first critical point of a grid whose image is critical too, or the last critical one.
 static void initial_critical()
 {
     for (int i = 0; i < 250; ++i)
@@ -79,7 +79,7 @@ static void initial_critical()
         }
 }
 
-static std::optional<point> last; // of the latest orbit that has not escaped
+static std::optional<point> last; // end of the last orbit that did not escape
 
 static point initial_point()
 {
@@ -106,7 +106,7 @@ static void next_animation_frame()
         Draw_Axes(trajec);
 }
 
-// Where to find the attractors: sorted by x, since each step of each orbit is compared with them.
+// The attractors sorted by x, because each step of each orbit is compared with them.
 struct attractor_place {
     double x;
     int number;
@@ -134,7 +134,7 @@ struct orbit {
         return radius2 > maxradius;
     }
 
-    // What the windows of the curves show of the first steps.
+    // Draws what the curve windows show of the first steps.
     void test_step(int n)
     {
         if (from_critical && n < maxcrit) {
@@ -162,7 +162,7 @@ struct orbit {
                    std::fabs(next.y - known.image.y) < cdelt;
         };
         place = std::find_if(place, end, near);
-        // Between two attractors it belongs to neither.
+        // A point between two attractors belongs to neither.
         if (place == end || std::find_if(place + 1, end, near) != end)
             return;
         found_attractor = place->number + 1;
@@ -180,7 +180,7 @@ static void add_attractor(point z)
         return;
     }
     point next = image(z);
-    if (!std::isnan(z.x)) { // is near to nothing
+    if (!std::isnan(z.x)) { // nothing is near NaN
         const attractor_place place = {z.x, numattrs};
         attractor_places.insert(
             std::upper_bound(attractor_places.begin(), attractor_places.end(), place), place);
@@ -189,7 +189,7 @@ static void add_attractor(point z)
     std::printf("Adding pair #%d ((%lf, %lf), (%lf, %lf))\n", numattrs, z.x, z.y, next.x, next.y);
 }
 
-// The colour of an initial point whose orbit stayed.
+// The colour of an initial point whose orbit did not escape.
 static int color_of(orbit& o)
 {
     int v = o.result.period;
@@ -282,13 +282,13 @@ static int next_orbit_color()
     return std::clamp(color, 0, color_slots - 1);
 }
 
-// The first steps are looked at, all others only run.
+// The last step to test; -1: none.
 static int tested_steps()
 {
     return critical || precrit ? maxcrit : -1;
 }
 
-// The steps that are left out. False: the orbit has escaped.
+// Runs the steps that don't count. Returns false if the orbit escapes.
 static bool settle_down(orbit& o)
 {
     const int tested = tested_steps();
@@ -311,7 +311,7 @@ static bool is_drawn(const orbit& o, bool attracted)
     return o.z.x < o.z.y ? upper : o.z.x > o.z.y ? lower : true;
 }
 
-// The steps that count. False: the orbit has escaped.
+// Runs the steps that count. Returns false if the orbit escapes.
 static bool follow(orbit& o)
 {
     const int tested = tested_steps();
@@ -342,7 +342,7 @@ static bool follow(orbit& o)
     return true;
 }
 
-// The colour of a point whose orbit has not escaped.
+// Colours a point whose orbit did not escape.
 static void classify(orbit& o)
 {
     if (!vexel) {

@@ -1,4 +1,4 @@
-// The computation of the main picture, and what is stored of it.
+// Computes the main picture, and stores its points.
 #pragma once
 
 #include "memory.hpp"
@@ -6,9 +6,9 @@
 
 // A computed point of the main picture.
 struct stored_point {
-    int index;  // its colour
-    int period; // when its orbit reached an attractor; -n: it escaped; or its exponent, scaled
-    int basin;  // 1 + the number of the attractor
+    int index;         // its colour
+    int period;        // step that reached an attractor; -n: it escaped; or its scaled exponent
+    int basin;         // 1 + the number of the attractor
     short column, row; // from the lower left corner
 };
 
@@ -33,14 +33,14 @@ constexpr int max_attractors = 1024;
 inline attractor attr_table[max_attractors];
 inline int numattrs;
 
-inline double maxexp, minexp; // of the picture
+inline double maxexp, minexp; // in the picture
 
 // ---- Colours. The map has a narrow band and a wide one, the wheel.
 
 struct band {
     int begin, size;
 
-    // The colour that stands for VALUE; it starts again after the last one.
+    // The colour for value; after the last colour, the first one follows.
     int color(int value) const { return begin + (size ? std::abs(value % size) : 0); }
 };
 

@@ -3,7 +3,7 @@
 
 #include "pictures.hpp"
 
-// Saves the picture as the file that the options name; if that fails, it tells the reason and returns
+// Saves the picture in the file that the options name. On failure, prints the reason and returns
 // false.
 bool save_to_file(picture& saved);
 

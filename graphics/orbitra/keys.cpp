@@ -1,4 +1,4 @@
-// Each key is a command. Capital and small letters are different ones.
+// Each key is a command. Upper and lower case differ.
 
 #include "keys.hpp"
 
@@ -109,7 +109,7 @@ static void switch_lyapunov()
 {
     static int remembered = vexel;
     vexel = vexel ? 0 : remembered ? remembered : 1;
-    if (vexel == 1 && !trajec.up) // draws nothing but orbits
+    if (vexel == 1 && !trajec.up) // this shows only orbits
         show_empty(trajec);
 }
 
@@ -122,7 +122,7 @@ static void toggle_lyapunov_window(plot_window&)
             install_wheel();
         else
             show_empty(lyajec);
-        replay(); // the points so far may have been in the other window
+        replay(); // earlier points may be in the other window
     } else if (vexel == 1) {
         hide(lyajec);
     }
@@ -135,7 +135,7 @@ static void toggle_lyapunov(plot_window&)
     hold_main(vexel ? lyajec : canvas);
     show_empty(*which);
     reset_params();
-    if (!vexel) { // the plane of the pair of parameters that was computed last
+    if (!vexel) { // use the pair of parameters that was computed last
         params[size_t(p1)] = a;
         params[size_t(p2)] = b;
     }
@@ -249,7 +249,7 @@ template <int sign> static void step_level(plot_window&)
     move_level(moves_sky, (moves_sky ? sky_level : sea_level) + sign / std::max(counts, colors));
 }
 
-// Changes the colour curve while it is shown.
+// Changes the colour curve while it is displayed.
 template <class Change> static void change_curve(Change change)
 {
     if (adjcol)
@@ -267,7 +267,7 @@ template <int step> static void next_curve(plot_window&)
 
 // ---- Other parts of the plane
 
-// Moves the window's part by shares of its size, and then makes it smaller or larger.
+// Moves the visible part by quarters of its size, then zooms.
 template <int right, int up, int zoom> static void move_part(plot_window& window)
 {
     area& a = window.shown ? *window.shown : main_area;

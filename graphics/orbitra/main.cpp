@@ -1,5 +1,5 @@
-// orbitra draws pictures of iterated maps of the plane. It computes one point and then handles the
-// events that have come, over and over.
+// orbitra draws pictures of iterated maps of the plane. Its loop computes one point, and then
+// handles the events that have arrived.
 
 #include "colors.hpp"
 #include "drawing.hpp"
@@ -34,7 +34,7 @@ static void close_window(plot_window& window)
         Cleanup(0);
     const bool both_up = canvas.up && lyajec.up;
     if (both_up && (&window == &canvas || &window == &lyajec)) {
-        hide(window); // only the last one ends the program
+        hide(window); // only closing the last one ends the program
     } else if (window.close_key) {
         run_command(window.close_key, window);
     } else {
@@ -43,7 +43,7 @@ static void close_window(plot_window& window)
     }
 }
 
-// Several exposures of a window are repaired at once.
+// Joins several exposures of a window, to repaint them at once.
 static void add_exposure(XRectangle& all, const XExposeEvent& event)
 {
     int left = event.x, top = event.y, right = left + event.width, bottom = top + event.height;

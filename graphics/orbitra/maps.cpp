@@ -310,7 +310,7 @@ point icons(double x, double y, P p)
 {
     std::complex<double> z(x, y);
     double size = std::abs(z), turn = std::arg(z);
-    // Powers go through the logarithm, which is minus infinity for nothing.
+    // Powers use the logarithm, which is minus infinity for 0.
     auto power = [&](double angle, double n) {
         return std::polar(std::exp(n * std::log(size)), n * angle);
     };
@@ -462,7 +462,7 @@ constexpr parameters row(std::initializer_list<repeated> runs)
     return result;
 }
 
-// The same for the capital and the small letters.
+// The same values for upper and lower case letters.
 constexpr parameters twice(std::initializer_list<repeated> runs)
 {
     parameters result = row(runs);
@@ -751,7 +751,7 @@ char parameter_letter(int index)
 double wrap(double value, double low, double high)
 {
     double turn = high - low;
-    // Many turns at once: a large value would not even change by one of them.
+    // Removes many turns at once: a single one may be too small to change a large value.
     if (std::fabs(value - low) > 8 * turn)
         value = low + std::fmod(value - low, turn);
     while (value > high)
@@ -770,7 +770,7 @@ point dnumeric(map_function map, double x, double y, const parameters& params)
             (right.x + up.y - here.x - here.y) / delta};
 }
 
-// The terms from parameter B on, as many as A tells and there are parameters.
+// Sums as many terms as parameter A says, with the parameters from B on as coefficients.
 double poly(double u, const parameters& params)
 {
     double sum = 0, power = 1;

@@ -1,4 +1,4 @@
-// The catalogue of the maps of the plane: what each computes, and where it is worth looking at.
+// The catalogue of the maps of the plane: their functions, and a part of the plane worth seeing.
 #pragma once
 
 #include <array>
@@ -27,7 +27,7 @@ struct map_entry {
         double min_x, min_y, x_range, y_range, start_x, start_y;
     } plane;
     parameters pmins, pmaxs; // the limits of the plane of two parameters
-    // Moves the start point to where all attractors are found, as far as the parameters have one.
+    // Moves start to a point from which all attractors are found, if the parameters have one.
     void (*start)(const parameters& params, point& start) = nullptr;
 };
 
@@ -36,12 +36,12 @@ extern const map_entry Maps[map_count];
 
 constexpr int rotor_map = 7, two_column_map = 24;
 
-inline double delta = 0.001; // distances below it are none; also the step of differences
+inline double delta = 0.001; // smaller distances count as 0; also the step for derivatives
 
-// Brings VALUE into the range by whole turns.
+// Moves value into the range by whole turns.
 double wrap(double value, double low, double high);
 
-// The determinant and the trace from differences.
+// The determinant and the trace, computed from differences.
 point dnumeric(map_function map, double x, double y, const parameters& params);
 
 double poly(double u, const parameters& params);

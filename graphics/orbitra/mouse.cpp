@@ -16,7 +16,7 @@
 
 static rubber_band band;
 
-// The other main window keeps a picture whose part of the plane is forgotten.
+// The other main window keeps its picture, but not its part of the plane.
 static bool knows_its_part(const plot_window& window)
 {
     return &window != &other_main();
@@ -33,7 +33,7 @@ void TrackRubberBand(plot_window& window, const XMotionEvent& event)
     band.track(window.id, event.x, event.y);
     if (!knows_its_part(window))
         return;
-    // Any button tells the place; only the first one zooms.
+    // Every button shows the coordinates, but only the first one zooms.
     const area& a = *window.shown;
     const double x = a.x_range / a.width, y = a.y_range / a.height; // of a pixel
     print(window.id, Data_GC[1], 0, measure(Data_GC[1]).ascent, " (%s,%s) ",
@@ -46,7 +46,7 @@ void EndRubberBand(plot_window& window, const XButtonEvent& event)
     if (band.dragged && event.button != Button1)
         return;
     if (!band.end(window.id)) {
-        expose_all(window); // the coordinates go, and the picture may have grown under the outline
+        expose_all(window); // removes the coordinates, and shows new points
         return;
     }
     area& a = *window.shown;

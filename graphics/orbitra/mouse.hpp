@@ -11,6 +11,6 @@ void StartSegments(const XButtonEvent& event);
 void TrackSegments(const XMotionEvent& event);
 void EndSegments();
 
-// WINDOW shows another part of the plane: it is emptied and, if it has the main picture, that
-// starts anew.
+// Call this when a window shows another part of the plane. Clears it, and restarts the main picture
+// if that is there.
 void show_other_part(plot_window& window);

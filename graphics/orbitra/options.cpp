@@ -64,7 +64,7 @@ void show_defaults()
 
 // ---- Values
 
-// A value for each area. Those that follow the first one need not be given.
+// Reads a value for each area. All but the first are optional.
 template <class Read, class Value>
 static int read_areas(const char* text, Read read, Value area::*member)
 {
@@ -79,7 +79,7 @@ static int read_areas(const char* text, Read read, Value area::*member)
     return count;
 }
 
-// Areas without a size of their own get that of the main one.
+// Areas without their own size get that of the main area.
 static void read_size(const char* text, int area::*member)
 {
     orbit_area.*member = curve_area.*member = whole_number(text);
@@ -103,7 +103,7 @@ static void read_map(const char* text)
     mapindex = whole_number(text);
     if (mapindex < 0 || mapindex >= map_count)
         usage();
-    value_after_comma(); // once chose a model; no map has two
+    value_after_comma(); // a second number is accepted, but has no effect
 }
 
 static void read_curves(const char* text)
@@ -189,7 +189,7 @@ static const std::vector<program_option> options = {
     {'p', false, [](V) { portrait = 0; }},
     {'q', false, [](V) { attractors = 1; }},
     {'r', true, [](V v) { maxradius = whole_number(v); }},
-    {'s', true, [](V) {}}, // the spin length; colours spin until a key is pressed
+    {'s', true, [](V) {}}, // the spin length is ignored: colours spin until a key is pressed
     {'t', true, [](V v) { delta = real_number(v); }},
     {'u', false, [](V) { usage(); }},
     {'v', false, [](V) { show = 1; }},

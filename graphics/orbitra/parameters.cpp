@@ -46,7 +46,7 @@ void reset_params()
 {
     if (mapindex >= 0)
         setparams(mapindex);
-    // The other windows show the same part of the plane, unless they were given their own.
+    // The other windows show the same part of the plane, unless the user gave them their own.
     int count = 2;
     for (area* other : {&orbit_area, &curve_area}) {
         if (xflag < count)
@@ -65,7 +65,7 @@ void reset_params()
 
 // ---- The built-in scenes
 
-// All that a scene changes, and the map's parameters.
+// All settings that a scene changes, and the map's parameters.
 static auto parameter_set()
 {
     return std::tie(params, given, main_area, orbit_area, curve_area, start, vexel, p1, p2, settle,
@@ -176,7 +176,7 @@ void Change_Parms(int number)
     clearflag = animate ? 0 : random_bit();
     vexel = portrait = 1;
     critical = find = precrit = orbits_1d = histogram = 0;
-    savefile = 0; // the user waits for another picture
+    savefile = 0; // the scenes are not saved
     Qflag = 0;
     p1 = shown.p1;
     p2 = shown.p2;

@@ -14,7 +14,7 @@
 #include <cstdlib>
 
 static int p_inc, q_inc; // pixels between neighbours; more than 1 in the first passes of order 4
-static bool first_leg;   // of an L that orders 2 and 3 visit
+static bool first_leg;   // of the L that orders 2 and 3 are visiting
 static int numrows;      // the number of that L
 
 static void place()
@@ -170,5 +170,5 @@ void increment()
     if (event == scan_event::picture_end)
         finish();
     else
-        perind = 0; // all points come again
+        perind = 0; // all points are computed again
 }

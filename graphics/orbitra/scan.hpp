@@ -2,7 +2,7 @@
 #pragma once
 
 inline int run;       // the picture is being computed
-inline bool finished; // all its points are
+inline bool finished; // all its points are computed
 
 // The next point: in the plane, and in pixels from the lower left corner.
 inline double x, y;
@@ -11,11 +11,11 @@ struct pixel_place {
 };
 inline pixel_place raster;
 
-// Starts the picture anew.
+// Restarts the picture.
 void start_scan();
 void newframe(); // in cleared windows
 
-// Advances to the next point and does what is due at ends of rows and of the picture.
+// Moves to the next point, and handles the ends of rows and of the picture.
 void increment();
 
 enum class scan_event { none, row_end, pass_end, picture_end };

@@ -1,12 +1,12 @@
 // Texts: information, help, the title page and the list of maps.
 #pragma once
 
-void Show_Info(); // when its window is up
+void Show_Info(); // if its window is shown
 void print_help();
 int help_height();
 
-// Shows the built-in scenes until the user goes on, then the list of maps. The orbit window fills
-// the screen from CORNER on.
+// Shows the built-in scenes until the user continues, then the list of maps. The orbit window fills
+// the screen from corner on.
 void Title_Page(int corner);
 
 // Lets the user choose a map. Its list fills the orbit window.

@@ -1,4 +1,4 @@
-// What the options and the keys set.
+// Settings from the options and the keys.
 #pragma once
 
 #include "maps.hpp"
@@ -6,7 +6,7 @@
 #include <climits>
 #include <string>
 
-// A part of the plane and the size in pixels that shows it.
+// A part of the plane, and its size in pixels.
 struct area {
     double min_x = 0, min_y = 0, x_range = 1, y_range = 1;
     int width = 0, height = 0;
@@ -21,7 +21,7 @@ inline area main_area = {.width = 490, .height = 390};
 inline area orbit_area = {.width = 512, .height = 512};
 inline area curve_area = {.width = 490, .height = 390};
 
-// For how many of the areas the command line gave these bounds. They stay when the map changes.
+// The number of areas for which the command line gave these bounds. They stay when the map changes.
 inline int xflag, yflag, wflag, hflag;
 inline bool size_given = false; // with -W or -H
 
@@ -36,17 +36,17 @@ inline int start_x_given, start_y_given;       // the user gave the start point
 inline int randinit;                           // a random start point for each row
 inline int numeric;                            // derivatives from differences
 
-// What the main picture is made of. 0: initial points. Else pairs of parameters p1 and p2. 1: only
-// their orbits are drawn; 2: exponents; 3: each orbit goes on where the last one ended; 4: orbits
-// start at critical points.
+// What the main picture shows: initial points (0), or pairs of the parameters p1 and p2: only their
+// orbits (1), exponents (2), orbits that continue where the last one ended (3), orbits that start
+// at critical points (4).
 inline int vexel = 2;
 inline int p1 = 0, p2 = 1;
 
 // ---- The orbits
 
-inline int settle = 256, dwell = 256; // iterations that are left out, and that are looked at
-inline int maxradius = 100;           // of the square of the distance from the origin
-inline double cdelt = 0.05;           // determinants below it are none
+inline int settle = 256, dwell = 256; // iterations that are skipped, and that are used
+inline int maxradius = 100;           // for the square of the distance from the origin
+inline double cdelt = 0.05;           // smaller determinants count as zero
 inline int mandel = 1;                // 0: orbits never escape; 2 to 4: other colours
 inline int find = 0;                  // look for attractors
 inline int Qflag = 0;                 // the order of the points
@@ -54,7 +54,7 @@ inline int Qflag = 0;                 // the order of the points
 // ---- What is drawn
 
 inline int portrait = 1;   // orbits
-inline int attractors = 0; // only what follows after an attractor was reached
+inline int attractors = 0; // only the part after an attractor was reached
 inline int upper = 1, lower = 1;
 inline int orbits_1d = 0;
 inline int histogram = 0;
@@ -62,13 +62,13 @@ inline int animate = 0;
 inline int clearflag = 0; // clear the orbits after each row
 inline int critical = 0, precrit = 0, maxcrit = 4;
 inline int axes = 0;
-inline int negative = 0; // the two bands of colours change places
+inline int negative = 0; // swap the two bands of colours
 
 inline int numwheels = 16, delay = 0;
 inline int STARTCOLOR = 17, MINCOLINDEX = 33;
 
 inline int demo = 0;     // end when the picture is finished
-inline int show = 0;     // tell the settings and end
+inline int show = 0;     // print the settings and end
 inline int savefile = 0; // 1: save the main picture when it is finished; 2: the orbits
 inline std::string outname = "orbitra.out";
 
@@ -78,14 +78,14 @@ void parseargs(int argc, char** argv);
 [[noreturn]] void usage();
 [[noreturn]] void show_defaults();
 
-// Takes map M's own parameters and bounds, as far as the command line gave none.
+// Sets the parameters and bounds of map m, except those that the command line gave.
 void setparams(int m);
 void select_map(int m);
 
-// Starts the main picture anew within the bounds that the map and the options ask for.
+// Restarts the main picture with the bounds of the map and the options.
 void reset_params();
 
-// Keeps the settings while the built-in scenes are shown.
+// Saves or restores the settings around the built-in scenes.
 void Save_Parms(bool save);
 void Change_Parms(int scene);
 constexpr int scene_count = 10;

@@ -40,7 +40,7 @@ void jumpwin()
     replay();
 }
 
-// A colour for the share F of a band.
+// The colour at the share f of a band.
 static int share(const band& colors, double f)
 {
     return std::clamp(truncated((colors.size - 1) * f + colors.begin), 0, color_slots - 1);

@@ -1,15 +1,15 @@
-// The main picture as it is stored: drawn again, or in other colours.
+// Redraws or recolours the stored main picture.
 #pragma once
 
 #include <climits>
 
 void replay();  // in the stored colours
 void restart(); // computes it again
-void jumpwin(); // shows it in cleared windows; an unfinished picture goes on
+void jumpwin(); // shows it in cleared windows, and continues an unfinished one
 
 inline int minperiod = INT_MAX, maxperiod = 0; // that recalc found
 
 // New colours for the stored points.
-void recalc();        // spread over the periods, or the exponents, that there are
+void recalc();        // spread over the periods or exponents in the picture
 void rebasin();       // a band for each attractor
 void color_periods(); // as they were computed

@@ -61,17 +61,17 @@ static void change_scene(int number)
 
 static void next_scene()
 {
-    // Of animated scenes only the last orbit is left.
+    // An animated scene leaves only its last orbit.
     if (!clearflag && !animate)
         DemoSpin(STARTCOLOR, numcolors, delay, 4, true);
-    if (XPending(dpy)) // the user may want another scene than the next one
+    if (XPending(dpy)) // the user may want another scene
         return;
     change_scene((scene + 1) % scene_count);
     numwheels = 16;
     install_wheel();
 }
 
-// True: the user wants to go on.
+// Returns true if the user continues.
 static bool title_key(char key)
 {
     switch (key) {
@@ -137,7 +137,7 @@ void Title_Page(int corner)
     Save_Parms(false);
     xmargin = ymargin = 0;
     select_from_list(10);
-    Clear(lyajec); // of what the scenes have left
+    Clear(lyajec); // removes what the scenes have drawn
     hide(lyajec);
     pixtra.create(orbit_area.width, orbit_area.height);
 }
@@ -241,7 +241,7 @@ static void next_mode()
     vexel = vexel < 2 ? vexel + 1 : 0;
 }
 
-// True: the highlighted map is chosen.
+// Returns true if the highlighted map is chosen.
 static bool KeySelect(char key)
 {
     switch (key) {

@@ -144,7 +144,7 @@ void Raise_Maps()
         raise(window);
         Clear(window);
     };
-    if (vexel == 1) // draws nothing but orbits
+    if (vexel == 1) // this shows only orbits
         portrait = 1;
     if (precrit == 1 || precrit == 2 || (precrit >= 4 && precrit <= 6))
         show_empty(prejec);
@@ -229,7 +229,7 @@ static void redisplay(plot_window& window, XRectangle part)
         window.print();
     if (&window == &trajec && showbar == 2)
         fillbar();
-    // What lies over the picture is gone within the part, and only there.
+    // Repainting has removed the lines over the picture in this part, and only there.
     XSetClipRectangles(dpy, RubberGC, 0, 0, &part, 1, Unsorted);
     if (std::exchange(window.diagonal, false))
         Draw_Diagonal(window);
@@ -285,8 +285,8 @@ void resize(plot_window& window)
 {
     XWindowAttributes now;
     XGetWindowAttributes(dpy, window.id, &now);
-    // Some window managers give out all sizes and refuse others. Of the windows that share the size of
-    // the main picture only the main one may insist then, or they would take turns for ever.
+    // Some window managers refuse the requested size. Several windows share the size of the main
+    // picture: only the main one may insist on its size, or they would alternate forever.
     const bool same = now.width == window.width && now.height == window.height;
     window.width = now.width;
     window.height = now.height;

@@ -7,25 +7,25 @@
 struct plot_window {
     const char* title;
     const char* icon;
-    char close_key;            // does what the user means by closing it
-    area* shown = nullptr;     // none: texts or colours
-    picture* pixmap = nullptr; // none: print draws the text again
+    char close_key;            // the command for closing it
+    area* shown = nullptr;     // null: texts or colours
+    picture* pixmap = nullptr; // null: print draws the text again
     void (*print)() = nullptr;
-    int* setting = nullptr; // asks for the window; commands that show or hide it change it too
+    int* setting = nullptr; // whether it should be shown; showing or hiding it changes this too
 
     Window id = None;
-    bool up = false;                     // it has been mapped
-    int width = 0, height = 0;           // when its size was last told
-    XRectangle exposed = {};             // must be painted again
-    bool diagonal = false, axes = false; // lie over the picture
+    bool up = false;                     // the window is mapped
+    int width = 0, height = 0;           // its last reported size
+    XRectangle exposed = {};             // must be repainted
+    bool diagonal = false, axes = false; // are drawn over the picture
 };
 
 extern plot_window canvas, lyajec, trajec, crijec, prejec, colwin, hisbar, info, help;
 
 inline picture pixcan, pixlya, pixtra, pixcri, pixpre, pixbar, pixcol;
 
-// The main window, of `canvas` and `lyajec` the one whose picture is being computed. The other one
-// keeps its own.
+// The main window: `canvas` or `lyajec`, whichever shows the picture being computed. The other one
+// keeps its picture.
 inline plot_window* which = &lyajec;
 picture& main_picture();
 plot_window& other_main();
@@ -34,21 +34,21 @@ plot_window& other_main();
 inline int xmargin, ymargin;
 
 void create_windows(int argc, char** argv);
-plot_window* find_window(Window id); // null: it is none of ours
+plot_window* find_window(Window id); // null: not one of ours
 
-// The last window stays: nothing could bring any other back.
+// hide() keeps the last window: without it, users could not show any other.
 void raise(plot_window& window);
 void hide(plot_window& window);
 bool others_up(const plot_window& window);
 void set_shown(plot_window& window, bool up); // and its setting
-void hold_main(plot_window& window);          // it is the main window from now on
+void hold_main(plot_window& window);          // makes it the main window
 
-// Shows the windows that the settings ask for, at least one, and empties them.
+// Shows and clears the windows that the settings request, at least one.
 void Raise_Maps();
 
 void name_orbits();                       // gives the orbit window its title
-void place_orbits(int width, int height); // puts it into its place
-void spread_orbits(int corner);           // as large as the screen, from this place on
+void place_orbits(int width, int height); // moves and resizes its window
+void spread_orbits(int corner);           // makes it fill the screen from this corner on
 
 void install_wheel(); // fills the colour map
 

@@ -27,8 +27,8 @@ shared_segment::shared_segment(Display* server, size_t wanted) : display(server)
     if (info.shmid < 0)
         return;
     void* address = shmat(info.shmid, nullptr, 0);
-    // Removed at once, it lives only as long as somebody is attached to it, whatever happens to this
-    // program. Linux lets the server attach all the same.
+    // Removed at once, the memory is freed when nobody is attached any more, even if this program
+    // is killed. On Linux, the server can attach nevertheless.
     shmctl(info.shmid, IPC_RMID, nullptr);
     if (address == reinterpret_cast<void*>(-1))
         return;
@@ -58,7 +58,7 @@ void shared_segment::send(XImage* image, Drawable target, GC gc)
 {
     const size_t wanted = size_of(image);
     if (used + wanted > size) {
-        XSync(display, False); // the server has read them all then
+        XSync(display, False); // then the server has read all of them
         used = 0;
     }
     char* drawn = std::exchange(image->data, info.shmaddr + used);
@@ -69,21 +69,21 @@ void shared_segment::send(XImage* image, Drawable target, GC gc)
                  unsigned(image->height), False);
     XFlush(display);
     image->data = drawn;
-    image->obdata = nullptr; // it would be freed with the image
+    image->obdata = nullptr; // otherwise it is freed with the image
 }
 
-// Takes over the shared memory of the last picture, or a new one when it is too small.
+// Reuses the shared memory of the last picture, or creates new memory if that is too small.
 void canvas::attach(PixoraData* data)
 {
-    // Each time that the room is used up, one of the two waits for the other. Small pictures are made
-    // so quickly that this has to be rare.
+    // Whenever the memory is full, the program waits for the server. Small pictures are drawn fast,
+    // so this must be rare.
     constexpr size_t pictures = 8, least = 16 << 20;
     if (!data->segment || !data->segment->holds(size_of(image))) {
         data->segment.reset();
         data->segment =
             std::make_shared<shared_segment>(display, std::max(pictures * size_of(image), least));
     }
-    // A server elsewhere can't reach this memory: the connection will do.
+    // A remote server can't use this memory: the connection is enough.
     data->shared_memory = data->segment->holds(size_of(image));
     if (data->shared_memory)
         segment = data->segment;

@@ -1,5 +1,4 @@
-// Pixels that are put together here and sent to the server in one piece, through shared memory
-// where that is possible.
+// Collects pixels and sends them to the server at once, through shared memory if possible.
 #pragma once
 
 #include "pixora.hpp"
@@ -7,13 +6,13 @@
 #include <X11/Xutil.h>
 #include <X11/extensions/XShm.h>
 
-// Memory that this program and the server can reach. Pictures lie there one behind the other, so that
-// the server can read one while the next is made.
+// Memory that is shared with the server. It has several pictures one after another, so that the
+// server can read one while the next is drawn.
 class shared_segment {
     Display* display;
     XShmSegmentInfo info = {};
-    size_t size = 0; // 0: it could not be had
-    size_t used = 0; // by pictures that the server may still have to read
+    size_t size = 0; // 0: not available
+    size_t used = 0; // by pictures that the server may not have read yet
 
 public:
     shared_segment(Display* display, size_t size);
@@ -25,12 +24,12 @@ public:
     void send(XImage* image, Drawable target, GC gc);
 };
 
-// The pixels are put together in ordinary memory: writing them one by one to what the server has just
-// read is slow.
+// Draws the pixels in ordinary memory, because writing single pixels to memory that the server has
+// just read is slow.
 class canvas {
     Display* display;
     XImage* image = nullptr;
-    std::shared_ptr<shared_segment> segment; // none: they go through the connection
+    std::shared_ptr<shared_segment> segment; // null: sends through the connection
 
 public:
     canvas(PixoraData* data, int width, int height, int depth, bool shared);
@@ -41,7 +40,7 @@ public:
     explicit operator bool() const { return image; }
     void send(Drawable target);
 
-    // Writes pixels of a row one behind the other, in the server's order of bytes and bits.
+    // Writes the pixels of a row in the server's byte and bit order.
     template <class PixelAt> void fill_row(int y, PixelAt pixel_at) const
     {
         char* row = image->data + y * image->bytes_per_line;

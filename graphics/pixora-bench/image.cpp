@@ -1,5 +1,5 @@
-// Pictures from files, and their pixmaps. What is no PPM or PGM file comes from a converter
-// program, which writes one into a pipe.
+// Loads pictures from files, and handles their pixmaps. For formats other than PPM and PGM, a
+// converter program writes one of these to a pipe.
 
 #include "pixora.hpp"
 
@@ -22,7 +22,7 @@ std::string _PixoraGetExtension(const std::string& name)
     return extension;
 }
 
-// A number of the head. Blanks, line ends and comments may stand before it.
+// Reads a number of the header, after any blanks, newlines and comments.
 static bool read_number(FILE* stream, int* number)
 {
     for (bool comment = false;;) {
@@ -38,8 +38,8 @@ static bool read_number(FILE* stream, int* number)
     }
 }
 
-// Reads as many whole pixels as there are, and tells how many. Samples go up to LARGEST, and have two
-// bytes when one is not enough.
+// Reads all complete pixels, and returns their number. Samples go up to largest, and have two bytes
+// if one is not enough.
 static size_t read_pixels(FILE* stream, bool color, int largest, std::vector<uint8_t>& rgb)
 {
     const size_t samples = color ? 3 : 1, bytes = largest > 255 ? 2 : 1;
@@ -78,7 +78,7 @@ bool _LoadPPM(FILE* stream, int* width, int* height, std::vector<uint8_t>* rgb)
     if (largest < 1 || largest > 65535)
         largest = 255;
 
-    // A picture that was cut short ends in black.
+    // The missing part of an incomplete picture is black.
     try {
         rgb->assign(size_t(*width) * size_t(*height) * 3, 0);
     } catch (const std::bad_alloc&) {
@@ -91,7 +91,7 @@ bool _LoadPPM(FILE* stream, int* width, int* height, std::vector<uint8_t>* rgb)
 // ---- Converters
 
 struct converter {
-    const char* extensions; // with blanks around each
+    const char* extensions; // with a blank before and after each
     const char* command;    // %s is the file
 };
 
@@ -130,7 +130,7 @@ static const char* command_for(const std::string& extension)
     return "anytopnm %s";
 }
 
-// The shell takes it as one word, whatever it contains, and no program takes it for an option.
+// Quotes a name for the shell, so that no program takes it for an option.
 static std::string quoted(const std::string& name)
 {
     std::string result = name[0] == '-' ? "'./" : "'";

@@ -1,4 +1,4 @@
-// pixora-bench: draws a picture at ever new sizes and tells how many it draws a second.
+// pixora-bench draws a picture in random sizes, and prints how many it draws per second.
 
 #include "pixora.hpp"
 
@@ -43,7 +43,7 @@ static void draw_once(PixoraData* data, PixoraImage* image, Window window)
 int main(int argc, char** argv)
 {
     std::setvbuf(stdout, nullptr, _IOLBF, 0); // reports are read while it runs
-    // The connection would get the number of a closed standard output, and what is printed there.
+    // If standard output is closed, the connection would get its number, and so the printed text.
     for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
         if (fcntl(stream, F_GETFD) < 0)
             open("/dev/null", O_RDWR); // takes the lowest free number

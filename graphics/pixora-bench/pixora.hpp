@@ -13,7 +13,7 @@ struct PixoraColor {
     int r, g, b;
 };
 
-// How pictures become pixels. The first four draw with the colours of a palette.
+// How pictures are drawn. The first four types use the colours of a palette.
 enum class render_type { plain, plain_fast, dithered, dithered_fast, true_color };
 
 struct palette_entry {
@@ -33,23 +33,23 @@ struct PixoraData {
     Window root;
     Visual* visual;
     int depth;
-    // What each value of red, green and blue adds to a pixel, where these have bits of their own.
+    // The pixel bits for each value of red, green and blue, on true-colour displays.
     unsigned long component[3][256];
     Colormap root_colormap;
     render_type type;
     std::vector<palette_entry> palette; // as the server granted it
-    // The nearest entry for each colour of five bits a component.
+    // The nearest entry for each colour with five bits per component.
     std::vector<match> fast;
     bool shared_memory;
     int shm_max_size; // larger pictures, in bytes, are sent through the connection
-    std::shared_ptr<class shared_segment> segment; // of the last picture, for the next one
+    std::shared_ptr<class shared_segment> segment; // of the last picture, reused for the next one
 };
 
 struct PixoraImage {
     int rgb_width, rgb_height;
     std::vector<uint8_t> rgb; // rows from top to bottom
     int width, height;        // of the pixmap
-    PixoraColor shape;        // is transparent; -1: none
+    PixoraColor shape;        // the transparent colour; -1: none
     Pixmap pixmap, mask;
 };
 
@@ -65,10 +65,10 @@ PixoraImage* PixoraLoadImage(PixoraData* data, const char* name, const PixoraCol
 void PixoraDestroyImage(PixoraData* data, PixoraImage* image);
 Pixmap PixoraCopyImageToPixmap(PixoraData* data, const PixoraImage* image);
 Pixmap PixoraCopyMaskToPixmap(PixoraData* data, const PixoraImage* image);
-Pixmap PixoraMoveImageToPixmap(PixoraData* data, PixoraImage* image); // now the caller's
+Pixmap PixoraMoveImageToPixmap(PixoraData* data, PixoraImage* image); // the caller now owns it
 Pixmap PixoraMoveMaskToPixmap(PixoraData* data, PixoraImage* image);
 
-// Draws IMAGE in this size into a new pixmap, and into a mask when it has a transparent colour
+// Draws image in this size into a new pixmap, and also into a mask if one colour is transparent
 // (render.cpp).
 bool PixoraRender(PixoraData* data, PixoraImage* image, int width, int height);
 
@@ -86,5 +86,5 @@ inline const match& fast_match(const PixoraData* data, int r, int g, int b)
 // ---- For the loader and its tests
 
 std::string _PixoraGetExtension(const std::string& name);
-// The picture of a binary PPM or PGM stream; false: there is none.
+// Reads a binary PPM or PGM stream. Returns false if there is no picture.
 bool _LoadPPM(FILE* stream, int* width, int* height, std::vector<uint8_t>* rgb);

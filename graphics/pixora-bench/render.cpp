@@ -1,13 +1,13 @@
-// Pictures become pixels: scaled, and in the colours that the display has.
+// Draws pictures: scales them, and uses the colours that the display has.
 
 #include "canvas.hpp"
 
 #include <algorithm>
 #include <cstdio>
 
-// Spreads what a pixel missed of its colour over its neighbours that are still to come.
+// Spreads the colour error of a pixel over its neighbours that are not drawn yet.
 class error_diffusion {
-    std::vector<int> rows[2]; // this row's errors and the next one's, three to a pixel
+    std::vector<int> rows[2]; // errors of this row and the next one, three per pixel
     int width;
     bool last_row = false;
 
@@ -64,7 +64,7 @@ struct scaled_rows {
 
 } // namespace
 
-// The opaque places of a picture as bits, the first one lowest; each row begins with a new byte.
+// The opaque pixels of a picture as bits, the lowest bit first. Each row starts with a new byte.
 struct shape_mask {
     int row_bytes;
     std::vector<char> bits;
@@ -76,7 +76,7 @@ struct shape_mask {
     char* row(int y) { return bits.data() + size_t(y) * size_t(row_bytes); }
 };
 
-// PIXEL_OF(x, source) gives an opaque pixel its value. A mask is only for pictures with a shape.
+// pixel_of(x, source) returns an opaque pixel. mask is only for pictures with a shape.
 template <class PixelOf>
 static void draw_row(const canvas& target, const scaled_rows& source, int y, shape_mask* mask,
                      const PixelOf& pixel_of)

@@ -63,7 +63,7 @@ static settings read_configuration(PixoraData* data)
     return result;
 }
 
-// The upper bits of the value in the place of the mask, or all bits spread over a larger place.
+// Puts value's upper bits at the mask's position, or scales it to a mask of more than 8 bits.
 static unsigned long in_mask(int value, unsigned long mask)
 {
     if (!mask)

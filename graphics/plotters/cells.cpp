@@ -1,4 +1,4 @@
-// Writing colour cells, and repainting where there are none.
+// Writes colour cells, or repaints pictures if there are none.
 
 #include "cells.hpp"
 
@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <bit>
 
-// When the cells are kept: their colours, and the pixels that show them.
+// If this layer keeps the cells: their colours, and the pixels that show them.
 static XColor cells[color_slots];
 static GC change_gc;
 
@@ -50,7 +50,7 @@ static GC new_gc(int function, unsigned long color)
     values.function = function;
     values.foreground = color;
     values.background = background;
-    values.graphics_exposures = False; // or each copy would be answered by an event
+    values.graphics_exposures = False; // otherwise each copy causes an event
     return XCreateGC(dpy, RootWindow(dpy, screen),
                      GCFunction | GCForeground | GCBackground | GCGraphicsExposures, &values);
 }
@@ -88,7 +88,7 @@ void query_default_cells(XColor* colors, int count)
         XQueryColors(dpy, DefaultColormap(dpy, screen), colors, count);
         return;
     }
-    // Black, white, and bright colours of which no neighbours are alike.
+    // Black, white, and bright colours, so that neighbours differ.
     for (XColor* color = colors; color < colors + count; ++color) {
         int number = int(color->pixel);
         int hls[] = {number * 1375 % 3600, number == 1 ? 1000 : 500, number == 0 ? 0 : 1000};
@@ -109,12 +109,12 @@ void query_cells(XColor* colors, int count)
     }
 }
 
-// A picture whose colours change. The difference of the old and the new pixels is drawn over it in
-// exclusive-or mode, so that outlines and texts that lie over it in the window stay.
+// A picture whose colours change. The difference of the old and new pixels is drawn over it in
+// exclusive-or mode, which keeps the outlines and texts that the window has over the picture.
 struct cell_writer::repainting {
     const picture* of;
     std::vector<unsigned char> numbers;
-    int left, top, right, bottom; // around all that is not black
+    int left, top, right, bottom; // bounds of all that is not black
     Pixmap difference;
     XImage* image;
 

@@ -1,22 +1,21 @@
-// The cells of the colour map. True colour displays have none that can be written: there this layer
-// keeps the cells, and repaints the pictures when their colours change.
+// The cells of the colour map. True-colour displays have no writable cells, so this layer keeps the
+// cells there, and repaints the pictures when their colours change.
 #pragma once
 
 #include "pictures.hpp"
 
 #include <memory>
 
-// Entry i holds cell i, until cycling moves the cells along the colours.
+// Entry i describes cell i, until cycling moves the cells.
 inline XColor Colors[color_slots];
 
 bool cells_are_kept();
 
-// Fills in the colours of the cells named in COLORS: as they are now, or as the display's own
-// colour map has them.
+// Fill in the colours of the cells in colors[].pixel: the current ones, or the display's own.
 void query_cells(XColor* colors, int count);
 void query_default_cells(XColor* colors, int count);
 
-// Writes Colors into their cells, any number of times while nothing is drawn.
+// Writes Colors into their cells, repeatedly if needed. Draw nothing while it exists.
 class cell_writer {
 public:
     cell_writer();

@@ -1,4 +1,4 @@
-// The colours that stand for the plotted quantities: nineteen wheels of them, or a file.
+// The colours for the plotted values: from nineteen colour wheels or a file.
 #pragma once
 
 #include "cells.hpp"
@@ -6,8 +6,8 @@
 #include <cstdio>
 #include <string>
 
-// Where the bands of the colour map begin. The first one keeps the display's own colours, the next
-// gets a ramp of lightness, the last one the wheel; some wheels reach over both.
+// Where the bands of the colour map begin. The first one keeps the display's colours, the next has
+// a ramp of lightness, the last one has the wheel. Some wheels use the last two.
 struct color_bands {
     int startcolor, mincolindex, numcolors;
 };
@@ -20,12 +20,12 @@ inline int _numdivs = 2; // how often wheel 10 repeats its hues
 void hls2rgb(const int hls[3], int rgb[3]);
 void set_hls(XColor& color, const int hls[3]);
 
-// Gives the cells their colours. Wheel 0 is the colour-map file. With NUMBANDS wheel 14 has a hue
-// for each of so many attractors.
+// Sets the colours of the cells. Wheel 0 is the colour-map file. Wheel 14 has a hue for each of
+// numbands attractors, unless that is 0.
 void init_color(const color_bands& bands, int numwheels, const char* progname,
                 const char* classname, int numbands);
 
-// The part that needs no display; COLORS holds the display's own colours.
+// The part that needs no display. colors has the display's own colours at the start.
 void fill_wheel(XColor* colors, const color_bands& bands, int numwheels, int numbands);
 
 // A colour-map file has a line with red, green and blue from 0 to 255 for each colour.
@@ -33,5 +33,5 @@ void read_colors(FILE* file, XColor* colors, const color_bands& bands);
 bool write_colors(const std::string& name, const XColor* colors, int count);
 std::string mapfile(const char* progname, const char* classname);
 
-// Writes the cells of the first COUNT colours to the colour-map file.
+// Writes the cells of the first count colours to the colour-map file.
 void write_cmap(int count, const char* progname, const char* classname);

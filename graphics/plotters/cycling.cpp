@@ -16,7 +16,7 @@ void Timer(int milliseconds)
         std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
 }
 
-// Faster steps cannot be seen.
+// In milliseconds; faster steps can't be seen.
 constexpr int shortest_step = 16;
 
 static void wait_for_event(int milliseconds)
@@ -25,7 +25,7 @@ static void wait_for_event(int milliseconds)
     poll(&server, 1, milliseconds);
 }
 
-// The colours stay in their places, their cells move on.
+// The colours keep their places; their cells move.
 static void rotate(int start, int count, int direction)
 {
     if (count - start < 2)
@@ -62,7 +62,7 @@ void DemoSpin(int start, int count, int delay, int cycles, bool until_event)
     for (int direction : {1, 0})
         for (int turn = 0; turn < count * cycles && !(until_event && XPending(dpy)); ++turn) {
             rotate(start, count, direction);
-            // It shall not take longer on slow displays: they leave out steps.
+            // Slow displays skip steps, so that this takes no longer there.
             if (steady_clock::now() - begin > ++step * milliseconds(delay + 1))
                 continue;
             cells.write(count);

@@ -1,4 +1,4 @@
-// Opening the display, and waiting for its events.
+// Opens the display, and waits for its events.
 
 #include "display.hpp"
 
@@ -18,7 +18,7 @@ static Atom protocols, delete_window;
 
 void open_display(const char* program)
 {
-    // The connection would get the number of a closed standard output, and what is printed there.
+    // If standard output is closed, the connection would get its number, and so the printed text.
     for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
         if (fcntl(stream, F_GETFD) < 0)
             open("/dev/null", O_RDWR); // takes the lowest free number

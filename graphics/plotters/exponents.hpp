@@ -1,4 +1,4 @@
-// The mean logarithm of many factors. A product takes them as long as it can: logarithms are slow.
+// The mean logarithm of many factors. Multiplies while possible, because logarithms are slow.
 #pragma once
 
 #include <cfloat>
@@ -18,7 +18,7 @@ public:
             fold();
     }
 
-    // In bits, over COUNT factors.
+    // The mean in bits, for count factors.
     double in_bits(int count)
     {
         fold();
@@ -30,7 +30,7 @@ private:
 
     void fold()
     {
-        // A zero counts as the smallest number above it.
+        // Zero counts as the smallest number above it.
         sum += product == 0 ? -1074 * M_LN2 : std::log(product);
         product = 1;
     }

@@ -1,4 +1,4 @@
-// Lines of files and windows, made of texts and numbers.
+// Joins texts and numbers to lines for files and windows.
 #pragma once
 
 #include <algorithm>
@@ -17,7 +17,7 @@ inline std::string as_text(int number)
     return std::to_string(number);
 }
 
-// Six decimals, or as many as it takes to read the same number again.
+// Six decimals, or more if that is needed to read the same number again.
 inline std::string as_text(double number)
 {
     char text[700];
@@ -28,7 +28,7 @@ inline std::string as_text(double number)
     return text;
 }
 
-// Six decimals, or as many as it takes to tell neighbouring pixels apart.
+// Six decimals, or more if that is needed to distinguish neighbouring pixels.
 inline std::string as_text(double number, double pixel)
 {
     char text[700];

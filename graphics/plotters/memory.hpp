@@ -7,7 +7,7 @@
 
 template <class T> using memory = std::unique_ptr<T[], decltype(&std::free)>;
 
-// All zero. Null when there is no room, or for a size that no window can have.
+// All values are zero. Returns null if there is no memory or the size is impossible.
 template <class T> memory<T> allocate(int width, int height)
 {
     bool possible = width > 0 && height > 0 && width <= SHRT_MAX && height <= SHRT_MAX;

@@ -6,7 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// A link that the system refuses to follow, as that of another user in /tmp, is left to fopen.
+// Links that the system refuses to follow, like another user's in /tmp, are left to fopen.
 static std::string without_links(const std::string& name)
 {
     if (access(name.c_str(), F_OK))
@@ -18,8 +18,8 @@ static std::string without_links(const std::string& name)
 
 new_file::new_file(const std::string& given) : name(without_links(given)), written(name)
 {
-    // A link that is still one leads to a file that has yet to be made, or to a pipe. Files of other users
-    // stay theirs, and can't be replaced in a directory like /tmp.
+    // A remaining link leads to a missing file or a pipe: write through it. Also write in place to
+    // files of other users, which keep their owner and can't be replaced in a directory like /tmp.
     struct stat old;
     const bool exists = !lstat(name.c_str(), &old);
     if (!exists ||
@@ -30,7 +30,7 @@ new_file::new_file(const std::string& given) : name(without_links(given)), writt
             fchmod(fileno(file), old.st_mode & 0777);
         if (file || errno == ENOSPC || errno == EDQUOT)
             return;
-        written = name; // in a folder where nothing new may be made
+        written = name; // no new file can be created in this folder
     }
     file = std::fopen(name.c_str(), "w");
 }
@@ -38,7 +38,7 @@ new_file::new_file(const std::string& given) : name(without_links(given)), writt
 bool new_file::finish()
 {
     if (file) {
-        // What replaces an older file is on the disk before: else a power failure could leave neither.
+        // The data must be on the disk before the old file goes: a power failure could lose both.
         const bool complete =
             !std::ferror(file) && !std::fflush(file) && (written == name || !fsync(fileno(file)));
         if (!std::fclose(file) && complete &&

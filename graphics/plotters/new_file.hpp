@@ -1,4 +1,4 @@
-// A file that takes the place of the old one only when it is complete.
+// A new file, which replaces the old one only when it is complete.
 #pragma once
 
 #include <cstdio>
@@ -8,14 +8,14 @@ class new_file {
 public:
     explicit new_file(const std::string& name);
 
-    // nullptr when it could not be opened.
+    // nullptr if it could not be opened.
     FILE* stream() const { return file; }
 
-    // After a failure anywhere it tells the reason, leaves the old file and returns false.
+    // After any failure, prints the reason, keeps the old file and returns false.
     bool finish();
 
 private:
     const std::string name; // without symbolic links
-    std::string written;    // what is written until then; a device or a pipe is written itself
+    std::string written;    // the temporary file; for a device or a pipe, the name itself
     FILE* file;
 };

@@ -67,7 +67,7 @@ void parse_options(int argc, char** argv, const std::vector<program_option>& opt
         else
             usage();
     }
-    if (optind < argc) { // the picture would be another one than was asked for
+    if (optind < argc) { // the picture would not be the one that the user wants
         std::fprintf(stderr, "%s: `%s' belongs to no option\n", argv[0], argv[optind]);
         usage();
     }

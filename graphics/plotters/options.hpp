@@ -10,20 +10,20 @@ struct program_option {
     std::function<void(const char* value)> apply;
 };
 
-// A word like "delay", which -d with the value "elay" would be as well.
+// A word like "delay", which could also be -d with the value "elay".
 struct option_word {
     const char* word;
     void (*apply)();
 };
 
-// Applies the options in their order. USAGE is for all that is none, and ends the program.
+// Applies the options in their order. Calls usage, which ends the program, for anything else.
 void parse_options(int argc, char** argv, const std::vector<program_option>& options,
                    const std::vector<option_word>& words, void (*usage)());
 
-// For options with more than one value: the next one, and one that may follow a lone comma, or null.
+// For options with several values: the next value, or the one after a separate comma, or null.
 const char* next_argument();
 const char* value_after_comma();
 
-// The number that TEXT is. One like "2,5", of which only the beginning would count, ends the program.
+// Parse a number. Text like "2,5", of which only the start is a number, ends the program.
 double real_number(const char* text);
 int whole_number(const char* text);

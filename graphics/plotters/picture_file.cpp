@@ -1,4 +1,4 @@
-// Writing pictures.
+// Writes pictures.
 
 #include "picture_file.hpp"
 

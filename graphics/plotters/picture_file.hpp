@@ -1,4 +1,4 @@
-// Pictures as portable any-map files, with comments that tell how they were made.
+// Saves pictures as portable any-map files, with comments about how they were made.
 #pragma once
 
 #include "joined.hpp"
@@ -19,7 +19,7 @@ public:
             std::fprintf(file.stream(), "# %s\n", joined(parts...).c_str());
     }
 
-    // Writes the pixels. After a failure anywhere it tells the reason and returns false.
+    // Writes the pixels. After any failure, prints the reason and returns false.
     bool finish(int numcolors);
 
 private:

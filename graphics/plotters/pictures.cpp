@@ -1,4 +1,4 @@
-// Drawing and reading pictures.
+// Draws and reads pictures.
 
 #include "pictures.hpp"
 

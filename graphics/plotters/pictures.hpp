@@ -1,4 +1,4 @@
-// Pictures of numbered colours. What is drawn goes into a window and into a copy that repaints it.
+// Pictures in numbered colours. Everything is drawn into a window, and into a copy of it.
 #pragma once
 
 #include "display.hpp"
@@ -7,27 +7,27 @@
 
 class picture {
 public:
-    Window window = None; // that shows it now
+    Window window = None; // that shows it
     int width = 0, height = 0;
     Pixmap copy = None;    // looks like the window
-    Pixmap numbers = None; // holds the colours' numbers, where the copy does not
+    Pixmap numbers = None; // has the colour numbers, if the copy does not
 
-    // Makes it black in a new size. The display frees it with the connection.
+    // Creates a black picture of a new size. Closing the display frees it.
     void create(int width, int height);
 
-    // The points that wait to be drawn, by colour.
+    // Points that wait to be drawn, by colour.
     static constexpr int list_size = 1024;
     int counts[color_slots] = {};
     XPoint points[color_slots][list_size];
 };
 
-// Draws the numbers themselves into picture::numbers.
+// Draw colour numbers into picture::numbers.
 inline GC Number_GC[color_slots];
 
-// Those that have been created.
+// All pictures that were created.
 inline std::vector<picture*> all_pictures;
 
-// Draws in COLOR with one request: once into WINDOW and once into each copy.
+// Runs a drawing request in this colour, for the window and for each copy.
 template <class Request> void draw_copies(const picture& to, int color, Request request)
 {
     request(to.copy, Data_GC[color]);
@@ -58,7 +58,7 @@ std::vector<unsigned char> color_numbers(const picture& from);
 
 // ---- Single points are collected by colour and drawn in batches.
 
-void InitBuffer(picture& to); // forgets the points that wait
+void InitBuffer(picture& to); // forgets waiting points
 void FlushBuffer(picture& to, int first = 0, int last = color_slots);
 
 void draw_list(picture& to, int color);

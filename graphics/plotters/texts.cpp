@@ -1,4 +1,4 @@
-// Measuring and printing texts.
+// Measures and prints texts.
 
 #include "texts.hpp"
 

@@ -10,6 +10,6 @@ struct font_size {
 font_size measure(GC gc);
 int text_width(GC gc, const char* text);
 
-// Prints with the base line at Y; a tab is eight blanks.
+// Prints with the base line at y; a tab is eight blanks.
 [[gnu::format(printf, 5, 6)]] void print(Window window, GC gc, int x, int y, const char* format,
                                          ...);

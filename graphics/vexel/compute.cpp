@@ -33,7 +33,7 @@ void randomize_pattern()
         entry = drand48() > prob ? 0 : 1;
 }
 
-// With the map known at compile time its functions become part of the loop. -1: maps take turns.
+// A map that is known at compile time becomes part of the loop. -1: several maps alternate.
 template <int known> static double exponent_with(double a, double b)
 {
     const double parameters[2] = {a, b};

@@ -1,5 +1,5 @@
-// State files, which later runs go on with, and picture files. When one cannot be written, the reason
-// is told and the answer is false; when a state cannot be read, the program ends.
+// State files, with which later runs continue, and picture files. If a file can't be written,
+// prints the reason and returns false. If a state can't be read, ends the program.
 #pragma once
 
 bool store_to_file();

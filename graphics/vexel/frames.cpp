@@ -1,4 +1,4 @@
-// Zooming in and out, and drawing pictures again.
+// Zooms in and out, and redraws pictures.
 
 #include "frames.hpp"
 
@@ -54,7 +54,7 @@ static void start_picture(const rectangle& part)
     print_info();
 }
 
-// The first zoom keeps the whole picture, all others the first zoom.
+// The first zoom keeps the whole picture; later ones keep the first zoom.
 void zoom_to(const rectangle& part)
 {
     frame = (maxframe + 1) % 2;
@@ -68,7 +68,7 @@ void next_map()
     start_picture(shown);
 }
 
-// Shows the slot; an unfinished picture goes on.
+// Shows the slot, and continues an unfinished picture.
 static void jumpwin()
 {
     shown = frames[frame].shown;

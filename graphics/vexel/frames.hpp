@@ -1,4 +1,4 @@
-// Two pictures: the one that is shown, and one that was zoomed into.
+// Two pictures: the current one, and an earlier one to return to.
 #pragma once
 
 #include "memory.hpp"
@@ -8,7 +8,7 @@
 struct frame_slot {
     rectangle shown;
     memory<double> exponents = {nullptr, std::free}; // row by row from the top
-    int expind = 0;                                  // how many there are
+    int expind = 0;                                  // how many are computed
 };
 
 inline frame_slot frames[2];
@@ -17,7 +17,7 @@ inline int run = 1; // the picture is being computed
 
 inline picture pixmap;
 
-void setupmem(); // for the current size, or the program ends
+void setupmem(); // for the current size; ends the program on failure
 inline bool complete()
 {
     return frames[frame].expind >= width * height;

@@ -32,7 +32,7 @@ static void flush_and_replay()
     replay();
 }
 
-// The colours cover the exponents there are, or the fixed scale again.
+// Fits the scale to the picture's exponents, or resets it.
 static void change_scale()
 {
     static bool dorecalc = false;

@@ -1,5 +1,5 @@
 // vexel paints the Lyapunov exponents of one-dimensional maps whose parameter alternates between a
-// and b. It computes one pixel and then handles the events that have come, over and over.
+// and b. Its loop computes one pixel, and then handles the events that have arrived.
 
 #include "colors.hpp"
 #include "compute.hpp"
@@ -37,7 +37,7 @@ static int middle(int all, int part)
     return std::max(0, (all - part) / 2);
 }
 
-// Borders, also those of a window manager, have moved the window away from the middle.
+// Moves the window to the middle, if borders have shifted it, including the window manager's.
 static void center(bool horizontal, bool vertical)
 {
     int x, y;
@@ -125,7 +125,7 @@ static void handle(XEvent& event)
     case ButtonRelease:
         if (band.end(canvas))
             zoom(band);
-        else // the picture may have grown under the outline
+        else // shows points that were drawn under the outline
             repaint(pixmap, 0, 0, width, height);
         break;
     case Expose:
@@ -150,7 +150,7 @@ static void main_event()
     }
 }
 
-// Shows the finished picture in all colours, without the user.
+// Shows the finished picture in all colours, without user input.
 [[noreturn]] static void demonstrate()
 {
     XEvent event;

@@ -97,7 +97,7 @@ static void check_range(const map_entry& map, char name, double min, double max)
                      name, min, max, map.low, map.high);
 }
 
-// WHICH is 0 for a, 1 for b, 2 for both.
+// `which`: 0 for a, 1 for b, 2 for both.
 static void check_params(int index, int which)
 {
     if (which != 1)
@@ -128,7 +128,7 @@ static void read_map(const char* text)
     select_map(number);
 }
 
-// Each character is one of LETTERS and stands for its place there.
+// Converts each character to its index in letters.
 static int read_pattern(const char* text, std::string_view letters, int* entries, int most)
 {
     const int length = int(std::strlen(text));

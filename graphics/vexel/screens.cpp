@@ -150,7 +150,7 @@ void print_help()
     print_lines(help, help_lines());
 }
 
-// Enlarges a window that has no room for the lines.
+// Enlarges a window that is too small for the lines.
 static void make_room(Window window, const text_lines& lines)
 {
     XWindowAttributes now;

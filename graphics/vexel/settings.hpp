@@ -1,4 +1,4 @@
-// What the options, the keys and a state file set.
+// Settings from the options, the keys and state files.
 #pragma once
 
 #include "cells.hpp"
@@ -14,7 +14,7 @@ struct rectangle {
 };
 
 inline rectangle shown;
-inline int aflag, bflag, wflag, hflag; // given as options: they stay when the map changes
+inline int aflag, bflag, wflag, hflag; // given as options, so they stay when the map changes
 
 inline int width = 256, height = 256;      // below 1: as large as the display
 inline int xposition = -1, yposition = -1; // below 0: in the middle
@@ -25,7 +25,7 @@ inline int settle = 50, dwell = 100;
 inline double start_x = 0.5;
 inline int useprod = 1; // multiply derivatives instead of adding their logarithms
 
-// The map, and those that take turns when has_map_sequence is set.
+// The map, or the maps that alternate if has_map_sequence is set.
 inline int mapindex = 0;
 constexpr int longest_map_sequence = 16;
 inline int has_map_sequence = 0, map_sequence[longest_map_sequence] = {},
@@ -43,12 +43,12 @@ struct map_entry {
     const char* name;
     double (*map)(double x, double r);
     double (*deriv)(double x, double r);
-    double low, high; // where a and b make sense, which is also what the picture shows first
+    double low, high; // the useful range of a and b, which the picture shows first
 };
 constexpr int map_count = 5;
 extern const map_entry Maps[map_count];
 
-void select_map(int number); // also takes its rectangle
+void select_map(int number); // also sets its rectangle
 void randomize_pattern();    // fills the pattern at random
 
 // ---- Colours
@@ -56,12 +56,12 @@ void randomize_pattern();    // fills the pattern at random
 inline int numwheels = 16, delay = 0, stripe_interval = 7;
 inline int maxcolor = color_slots; // how many may be used
 inline int startcolor = 17,
-           mincolindex = 33;  // where those of positive and of other exponents begin
+           mincolindex = 33;  // first colours for positive exponents, and for all others
 inline int color_offset = 96; // only kept in state files
 inline int numcolors, numfreecols, lowrange;
-inline int negative = 1; // 0: the two bands change places
+inline int negative = 1; // 0: swap the two bands
 inline double minvexel = 1;
-inline double maxexp = minvexel, minexp = -minvexel; // the exponents that fill their bands once
+inline double maxexp = minvexel, minexp = -minvexel; // the exponents at the ends of the bands
 
 // ---- Files
 

@@ -19,7 +19,7 @@ TEST(Maps, DerivativesAreThoseOfTheMaps)
                 const point exact = map.deriv(x, y, map.defparms);
                 const point rough = dnumeric(map.map, x, y, map.defparms);
                 if (std::fabs(rough.x) > 1e4 || std::fabs(rough.y) > 1e4)
-                    continue; // over an edge where the map starts again
+                    continue; // across a jump of the map
                 EXPECT_NEAR(exact.x, rough.x, 1e-3 * (1 + std::fabs(rough.x))) << map.name;
                 EXPECT_NEAR(exact.y, rough.y, 1e-3 * (1 + std::fabs(rough.y))) << map.name;
                 ++compared;

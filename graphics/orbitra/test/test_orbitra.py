@@ -106,17 +106,17 @@ class OnDisplay(FolderTest):
             "Adding pair #1 ((0.000000, 0.000000), (0.000000, 0.000000))",
             "Adding pair #2 ((1.000000, 0.000000), (1.000000, 0.000000))"])
         self.assertEqual(result.stderr, b"Found a fixed point at (0.000000, 0.000000)\n")
-        # Where standard output is closed, the display does not get what is printed.
+        # If standard output is closed, the display must not get the printed text.
         result = run("orbitra", "-0", "-T", "8", "-8", "0", "-W", "24", "-H", "16", "-V",
                      env={**os.environ, "DISPLAY": self.screen.name}, preexec_fn=lambda: os.close(1))
         self.assertEqual((result.returncode, result.stderr), (0, b""))
-        # An orbit is at a known attractor on either side of it.
+        # A point can be near a known attractor on either side of it.
         result = run("orbitra", "-0", "-T", "10", "-8", "0", "-W", "24", "-H", "16", "-V",
                      env={**os.environ, "DISPLAY": self.screen.name})
         self.assertEqual(result.stdout.count(b"Adding pair"), 12)
 
     def test_orbits_start_at_the_given_point_until_one_has_stayed(self):
-        # Near 0, where the next ones could start by mistake, some of them would stay.
+        # If later orbits wrongly started near 0, some of them would not escape.
         options = ["-0", "-T", "14", "-8", "3", "-X", "50", "-Y", "50", "-W", "24", "-H", "16", "-S", "4", "-n", "4"]
         self.assertEqual(run("orbitra", *options, "-o", self.saved, env=self.display()).returncode, 0)
         self.assertEqual(len(set(sum(read_picture(self.saved)[1], []))), 1)
@@ -140,7 +140,7 @@ class OnDisplay(FolderTest):
         comments, whole = self.save(window)
         self.assertEqual(comments[1], "# min_x=-0.750000  a_rng=1.500000  max_x=0.750000")
         self.assertShown(window, whole)
-        # While another button is down, the coordinates of the pointer lie over the picture.
+        # While another button is down, the pointer's coordinates are drawn over the picture.
         before, (left, top) = self.screen.picture(window), self.screen.place(window)
         self.screen.point(left + 15, top + 30)
         self.screen.press(3)
@@ -176,18 +176,18 @@ class OnDisplay(FolderTest):
         self.screen.key_in(chooser, "space")
         window = self.screen.window("Lyapunov Exponents")
         self.assertIn("Bifurcation Diagrams", self.screen.titles())
-        for key in "Fq":  # what there is of the picture
+        for key in "Fq":  # saves the unfinished picture
             self.screen.key_in(window, key)
         self.assertEqual(self.program.wait(PATIENCE), 0)
         comments, rows = read_picture(self.saved)
         self.assertEqual((len(rows[0]), len(rows)), (490, 390))
         self.assertEqual(comments[15], "# Map name = Dorband Double Logistic mapindex=9")
         self.assertEqual(comments[1], "# min_x=0.000000  a_rng=1.000000  max_x=1.000000")
-        # Its own settings are back after the scenes.
+        # After the scenes, its own settings are restored.
         self.assertEqual(comments[0], "# settle=256  dwell=256 delta=0.001000 cdelta=0.050000")
 
     def test_there_is_always_a_window(self):
-        # In this mode nothing but orbits is drawn.
+        # This mode draws only orbits.
         orbits_only = ["-T", "10", "-8", "1"]
         for arguments, keys in (
                 ([*orbits_only, "-p"], []),
@@ -231,7 +231,7 @@ class OnDisplay(FolderTest):
         self.start_on(environment, *"-T 14 -8 0 -9 4 -S 4 -n 4 -W 1100 -H 20 -P 3".split())
         basins, curves = [manager.window(title) for title in ("Basins of Attraction", "Pre-Critical Curves")]
         manager.wait_until_idle(self.program)
-        # Two windows share the size of the main picture: the other one gets a size of its own.
+        # Two windows share the size of the main picture: the other one gets its own size.
         self.screen.XMoveResizeWindow(self.screen.display, curves, 0, 0, 60, 30)
         manager.wait_until_idle(self.program)
         rows = self.save(basins)[1]
@@ -239,7 +239,7 @@ class OnDisplay(FolderTest):
 
     def test_the_title_page_answers_while_colors_cycle(self):
         def cycles():
-            """Whether it sleeps longer than any scene does."""
+            """Whether the program sleeps longer than in any scene."""
             def naps():
                 with open(f"/proc/{self.program.pid}/status") as file:
                     return int(file.read().split("nonvoluntary_ctxt_switches")[0].split()[-1])
@@ -250,7 +250,7 @@ class OnDisplay(FolderTest):
         kept = self.write("kept", "the user's")
         self.start("-delay", "1000", "-o", kept)
         page = self.screen.window("Introducing")
-        self.screen.key_in(page, "p")  # to a scene that may cycle them; the next ones may, too
+        self.screen.key_in(page, "p")  # to a scene that may cycle them; the next ones may too
         self.screen.wait_for(cycles, "cycling colours")
         self.screen.key_in(page, "q")
         self.assertEqual(self.program.wait(PATIENCE), 0)

@@ -16,7 +16,7 @@
 
 namespace {
 
-// An X server of its own, with a home directory that holds the configuration.
+// An X server for a test, with a home directory for the configuration.
 struct virtual_display {
     pid_t server;
     Display* display = nullptr;
@@ -162,7 +162,7 @@ TEST(Rendering, OtherDepths)
     }
 }
 
-// The server may read a picture while the next ones are made.
+// The server may read a picture while the next ones are drawn.
 TEST(Rendering, PicturesKeepTheirPixels)
 {
     virtual_display x("64x64x24");
@@ -174,11 +174,11 @@ TEST(Rendering, PicturesKeepTheirPixels)
     constexpr unsigned side = 4000;
     Pixmap large = XCreatePixmap(x.display, DefaultRootWindow(x.display), side, side, 24);
     std::vector<Pixmap> drawn;
-    for (uint8_t blue = 0; blue < 100; ++blue) { // more than the shared memory takes
+    for (uint8_t blue = 0; blue < 100; ++blue) { // more than fit into the shared memory
         image.rgb = {0, 0, blue};
         ASSERT_TRUE(PixoraRender(data, &image, 300, 200));
         drawn.push_back(PixoraMoveImageToPixmap(data, &image));
-        // It is busy with something else when the second one comes.
+        // Keeps the server busy while the second one arrives.
         for (int i = 0; blue == 0 && i < 50; ++i)
             XFillRectangle(x.display, large, DefaultGC(x.display, 0), 0, 0, side, side);
     }

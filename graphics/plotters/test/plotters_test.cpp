@@ -43,7 +43,7 @@ TEST(Colors, HuesBeginWithBlue)
     }
 }
 
-// Colours whose red is their number, to see which of them a wheel has left alone.
+// Colours whose red is their number, to see which of them a wheel leaves unchanged.
 static std::array<XColor, color_slots> numbered()
 {
     std::array<XColor, color_slots> colors = {};

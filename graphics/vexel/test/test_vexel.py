@@ -41,7 +41,7 @@ class OnDisplay(FolderTest):
     def start(self, *arguments):
         process = subprocess.Popen([program("vexel"), *arguments], cwd=self.folder, stderr=subprocess.DEVNULL,
                                    env={**os.environ, "DISPLAY": self.screen.name, "HOME": self.folder},
-                                   # A file that may not grow is then as one on a full disk.
+                                   # A file size limit then acts like a full disk.
                                    preexec_fn=lambda: signal.signal(signal.SIGXFSZ, signal.SIG_IGN))
         self.addCleanup(process.wait)
         self.addCleanup(process.kill)
@@ -51,7 +51,7 @@ class OnDisplay(FolderTest):
         self.screen.wait_for(lambda: self.screen.is_idle(process), "finished picture")
 
     def picture(self, *arguments):
-        """The file of a finished picture."""
+        """Return the file of a finished picture."""
         process, window = self.start("-o", "picture", *arguments)
         self.finish(process)
         self.screen.key_in(window, "q")
@@ -81,8 +81,8 @@ class OnDisplay(FolderTest):
         comments, rows = pictures[0]
         self.assertEqual(comments[3], "# periodic forcing=001")
         self.assertEqual(self.picture("-W", "32", "-H", "24", "-f", "aabaab")[1], rows)
-        # Where a and b are 2 the orbit sits at the fold of the map: its exponent is the least there is,
-        # -1074, which is 239502 whole colours and starts the wheel again.
+        # If a and b are 2, the orbit stays at the fold of the map. Its exponent is the smallest
+        # possible one, -1074, which is 239502 whole colours and so starts the wheel again.
         self.assertEqual(rows[0][0], (0, 85, 255))
 
     def test_zoom_and_frames(self):
@@ -98,7 +98,7 @@ class OnDisplay(FolderTest):
         self.assertEqual(comments[1:3], ["# min_a=2.500000  a_rng=1.000000  max_a=3.500000",
                                          "# min_b=2.500000  b_rng=1.000000  max_b=3.500000"])
         self.assertEqual(part[0][::2], whole[16][16:48])
-        # Back and forth; other colours; the second picture thrown away.
+        # Goes back and forth, changes the colours, and drops the second picture.
         for keys, shown in (("u", whole), ("d", part), ("ww", None), ("WW", part), ("p", None), ("p", part),
                             ("X", whole)):
             for key in keys:
@@ -122,7 +122,7 @@ class OnDisplay(FolderTest):
         process, window = self.start("-W", "64", "-H", "64", "-o", "picture")
         self.finish(process)
         whole = self.screen.picture(window)
-        # No zoom: without a height, and given up after the picture has been drawn anew.
+        # These drags don't zoom: one has no height, the other is cancelled by a redraw.
         self.screen.drag_in(window, (16, 16), (48, 16))
         left, top = self.screen.place(window)
         self.screen.point(left + 16, top + 16)
@@ -146,7 +146,7 @@ class OnDisplay(FolderTest):
                      env={**os.environ, "DISPLAY": self.screen.name})
         self.assertEqual(result.returncode, 255)
 
-        # After a key the old file is still there, and the program goes on.
+        # If a key can't save a file, the old file stays, and the program continues.
         process, window = self.start("-W", "64", "-H", "64")
         self.finish(process)
         for limit in -1, 1000:
@@ -170,7 +170,7 @@ class OnDisplay(FolderTest):
             self.finish(process)
             after = sum(self.screen.picture(window), [])
             self.assertNotEqual(before, after)
-            # Each colour has become another one.
+            # Each colour has changed to a different one.
             self.assertEqual(len(set(zip(before, after))), len(set(before)))
             self.screen.key_in(window, "w")  # the same colours as the first wheel
             self.finish(process)
@@ -191,7 +191,7 @@ class OnDisplay(FolderTest):
 
     def test_an_interrupted_picture_goes_on(self):
         self.display()
-        # Six decimals do not tell this part from its neighbours.
+        # Six decimals can't distinguish this part from its neighbours.
         options = ["-W", "40", "-H", "30", "-S", "40000", "-a", "3.81234567891", "-w", "0.00000025",
                    "-b", "3.7", "-h", "0.00000025"]
         _, whole = self.picture(*options)
