@@ -114,7 +114,7 @@ static settings parse_arguments(int argc, char** argv)
             usage(argv[0]);
         found->apply(result, optarg);
     }
-    // The last argument belonged to an option, or another one to none.
+    // The URL must be the last argument, and the only one that no option uses.
     if (optind != argc - 1 || result.url != argv[optind])
         usage(argv[0]);
 
@@ -175,7 +175,7 @@ static int connect_to_cache(const settings& s)
 
 static void send_request(int connection, const std::string& request)
 {
-    // A cache that has closed already is an error to report, not a reason to die by SIGPIPE.
+    // If the cache has closed the connection, report an error instead of ending by SIGPIPE.
     ssize_t sent = send(connection, request.data(), request.size(), MSG_NOSIGNAL);
     if (sent < 0)
         fail("client: ERROR: write");
@@ -196,7 +196,7 @@ static void copy_reply(int connection, bool print)
         if (std::fflush(stdout) != 0)
             fail("client: ERROR: standard output");
     }
-    // What was printed is only a part of the reply.
+    // Only a part of the reply was printed.
     if (size < 0)
         fail("client: ERROR: read");
 }

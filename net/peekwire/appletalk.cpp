@@ -50,7 +50,7 @@ void print_bitmap(uint8_t bitmap)
     print('>');
 }
 
-// The names of the bits that are set, joined by commas between brackets; nothing when none is.
+// Prints the names of the set bits in brackets, separated by commas; nothing if none is set.
 void print_flags(std::string_view before, std::span<const token> names, int flags)
 {
     std::string_view separator = before;
@@ -108,7 +108,7 @@ struct nbp_tuple {
     uint8_t enumerator = 0;
 };
 
-// The address and, printed at once, the name: "object:type@zone". False when the name is damaged.
+// Reads the address, and prints the name: "object:type@zone". Returns false if the name is damaged.
 bool print_tuple_name(Packet& data, nbp_tuple& tuple)
 {
     tuple.address = {data.next_big16(), data.next_byte(), data.next_byte()};

@@ -1,4 +1,4 @@
-// ARP and its reverse. An address that the frame has told already is not repeated.
+// ARP and reverse ARP. Addresses that the frame has already shown are not repeated.
 
 #include "names.hpp"
 #include "output.hpp"

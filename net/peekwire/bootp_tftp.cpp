@@ -1,4 +1,4 @@
-// What diskless machines start with: BOOTP and TFTP.
+// BOOTP and TFTP, the protocols that start diskless machines.
 
 #include "names.hpp"
 #include "output.hpp"
@@ -47,8 +47,8 @@ constexpr std::string_view cut_mark = " [|bootp]";
 constexpr int client_port = 68, server_port = 67;
 constexpr int fixed_length = 236, vendor_length = 64;
 
-// Each text begins with how its values are shown: i addresses, l and s 32- and 16-bit numbers,
-// a text, b bytes.
+// The first letter is the format of the values: i addresses, l and s numbers of 32 and 16 bits, a
+// text, b bytes.
 constexpr token bootp_option_names[] = {
     {0, " PAD"}, {1, "iSM"},  {2, "lTZ"},  {3, "iDG"},  {4, "iTS"},  {5, "iIEN"},  {6, "iNS"},
     {7, "iLOG"}, {8, "iCS"},  {9, "iLPR"}, {10, "iIM"}, {11, "iRL"}, {12, "aHN"},  {13, "sBS"},
@@ -138,7 +138,7 @@ struct message_field {
     std::string_view name;
 };
 
-// False, with its mark printed, when the capture ended before the text did.
+// Returns false, after printing the mark, if the capture ends before the text.
 bool print_text_field(Packet data, const message_field& field)
 {
     Packet text = data.from(field.offset);
@@ -155,7 +155,7 @@ bool print_text_field(Packet data, const message_field& field)
     return false;
 }
 
-// The numbers and addresses at the front; false when they were cut.
+// Prints the first numbers and addresses. Returns false if they are cut off.
 bool print_numbers(Packet data, int operation)
 {
     int hardware = data.byte(1), hardware_length = data.byte(2), hops = data.byte(3);

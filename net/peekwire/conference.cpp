@@ -1,4 +1,4 @@
-// Network conferences: the shared whiteboard, and the headers of the sound and picture streams.
+// Network conferences: the shared whiteboard, and the headers of audio and video streams.
 
 #include "names.hpp"
 #include "output.hpp"
@@ -16,8 +16,8 @@ constexpr std::string_view draw_operations[] = {"dop-0!", "dop-1!", "RECT", "LIN
                                                 "PSCOMP", "REF",    "SKIP", "HOLE"};
 constexpr int skip_operation = 14, hole_operation = 15;
 
-// The operations numbered `first` to `last`. Each has a header of 8 bytes, with its length and its
-// type; one that stands for a gap goes on with how many numbers it covers.
+// Prints the operations with the numbers `first` to `last`. Each has a header of 8 bytes, with its
+// length and type. An operation for a gap also has the count of numbers that it covers.
 void print_draw_operations(Packet data, uint32_t first, uint32_t last)
 {
     constexpr int header_length = 8;
@@ -50,7 +50,7 @@ void print_draw_operations(Packet data, uint32_t first, uint32_t last)
     print(" >");
 }
 
-// A page: the number of its owner's session, the owner's address, its own number.
+// A page: the number of its owner's session, the owner's address, the page number.
 struct board_page {
     uint32_t id, address, number;
 };
@@ -66,7 +66,7 @@ void print_page(const board_page& page)
     print(page.id, '/', ip_address_name(page.address), ':', page.number);
 }
 
-// `count` pages, each an address and a number; false when they were not all captured.
+// Prints `count` pages, each an address and a number. Returns false if some were not captured.
 bool print_page_list(Packet& body, uint32_t count)
 {
     char separator = '<';
@@ -115,7 +115,7 @@ void print_identity(Packet body, int length)
     print_page_list(body, count);
 }
 
-// Whose drawing, its page, and the operations: asked for, or sent again.
+// A request for lost operations, or the reply to it: their owner, page and numbers.
 void print_repair(Packet body, int length, bool is_reply)
 {
     constexpr int fixed = 20;

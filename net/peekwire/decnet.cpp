@@ -49,7 +49,7 @@ void print_node_type(int info, std::span<const token> flags)
 constexpr token init_flags[] = {{0x04, "verif "}, {0x08, "blo "}};
 constexpr token hello_flags[] = {{0x04, "verif "}, {0x20, "nomcast "}, {0x40, "blo "}};
 
-// The printers of control messages get what follows the flags byte.
+// The printers of control messages get the bytes after the flags.
 
 void print_init(Packet body)
 {
@@ -63,7 +63,7 @@ void print_init(Packet body)
           eco, " ueco ", user_eco, " hello ", hello);
 }
 
-// A source and a counted value, of which the first byte is shown.
+// Prints the source, and the first byte of a counted value.
 void print_test_value(Packet body, std::string_view name)
 {
     int source = body.little16(0), value = body.byte(3);
@@ -72,7 +72,7 @@ void print_test_value(Packet body, std::string_view name)
     print("src ", decnet_address_name(source), name, octal(value));
 }
 
-// The costs of the ways to ranges of nodes or areas, up to a checksum.
+// Prints the costs of routes to ranges of nodes or areas, up to a checksum.
 void print_routes(Packet body, std::string_view kind)
 {
     constexpr int segment_length = 6, largest_count = 1024;
@@ -91,7 +91,7 @@ void print_routes(Packet body, std::string_view kind)
     }
 }
 
-// What both hello messages begin with, up to the block size; false when it was cut.
+// Prints the common start of both hello messages. Returns false if it is cut off.
 bool print_hello_start(Packet body)
 {
     int version = body.byte(0), eco = body.byte(1), user_eco = body.byte(2);
@@ -154,7 +154,7 @@ void print_decnet_control(Packet message)
     print_hex_ascii(message);
 }
 
-// An acknowledgement number, when the next word is one: its top bits tell, and whether it refuses.
+// Prints an acknowledgement number, if the next word is one. Its top bits show that, and refusals.
 void print_acknowledgement(Packet& words, int present, std::string_view refused,
                            std::string_view accepted)
 {

@@ -1,4 +1,4 @@
-// The domain name service: one question, or one answer, of each message.
+// The domain name service: prints one question, or one answer, of each message.
 
 #include "names.hpp"
 #include "output.hpp"
@@ -31,7 +31,7 @@ bool is_pointer(uint8_t length)
 void print_domain_name(Packet message, size_t offset)
 {
     constexpr size_t longest = 255;
-    size_t part = offset; // pointers lead back from here, so that they never go in circles
+    size_t part = offset; // pointers must lead to before this, so that they can't form a circle
     size_t printed = 0;
     print(' ');
     for (;;) {
@@ -59,7 +59,7 @@ void print_domain_name(Packet message, size_t offset)
         print('.');
 }
 
-// The offset after a name; where the name is cut, an offset that was not captured.
+// Returns the offset after a name, or one that was not captured if the name is cut off.
 size_t skip_domain_name(Packet message, size_t offset)
 {
     while (uint8_t length = message.byte(offset)) {

@@ -1,4 +1,4 @@
-// IP version 4 with its options, and the two protocols that go with it: ICMP and IGMP.
+// IP version 4 with its options, and two protocols that belong to it: ICMP and IGMP.
 
 #include "names.hpp"
 #include "output.hpp"
@@ -29,11 +29,11 @@ constexpr ip_protocol protocols[] = {
 };
 constexpr int ip_in_ip = 4, network_disk = 77;
 
-// Packets in packets: no deeper than this, so that a crafted one can't exhaust the stack.
+// The limit for packets in packets, so that a crafted one can't exhaust the stack.
 constexpr int deepest_nesting = 32;
 int nesting = 0;
 
-// An option list of `length` bytes may have been cut by the capture.
+// The capture may have cut off an option list of `length` bytes.
 void print_ip_route_option(std::string_view name, Packet option, int length)
 {
     print(' ', name, '{');
@@ -107,7 +107,7 @@ bool checksum_verifies(Packet ip, int length)
         sum += ip.big16(offset);
     while (sum > 0xffff)
         sum = (sum & 0xffff) + (sum >> 16);
-    return sum == 0xffff || ip.cut(); // what was not captured can't be held against it
+    return sum == 0xffff || ip.cut(); // a header that is cut off can't be checked
 }
 
 void print_details(Packet ip, int length, bool fragment)
@@ -210,10 +210,10 @@ constexpr token plain_icmp_messages[] = {{0, "echo reply"},         {4, "source 
                                          {14, "time stamp reply"},  {15, "information request"},
                                          {16, "information reply"}, {17, "address mask request"}};
 
-constexpr int embedded_ip = 8; // where the packet that caused the message begins
+constexpr int embedded_ip = 8; // offset of the packet that caused the message
 constexpr int embedded_ip_end = embedded_ip + smallest_header;
 
-// The port that the packet inside an ICMP message was sent to.
+// Prints the port to which the packet inside an ICMP message was sent.
 void print_port_unreachable(Packet message, std::string_view host, uint16_t port)
 {
     int protocol = message.byte(embedded_ip + 9);
@@ -318,7 +318,7 @@ void print_igmp(Packet message, int length, Packet ip)
     if (message.cut())
         return print("[|igmp]");
 
-    if (version != 1) // no group is where the others have theirs
+    if (version != 1) // other versions have no group here
         return print("igmp-", type, " [len ", length, "] [v", version, ']');
 
     constexpr int whole = 8;

@@ -1,4 +1,4 @@
-// IPX datagrams and what is spoken on their well-known sockets.
+// IPX datagrams, and the protocols on their well-known sockets.
 
 #include "ipx.hpp"
 
@@ -116,7 +116,7 @@ void print_ipx_serialization(int direction, Packet data, int length)
 
 struct ipx_socket {
     int number;
-    bool by_source; // also when only the sender's socket is this one
+    bool by_source; // also if only the source socket is this one
     void (*print)(int direction, Packet data, int length);
 };
 

@@ -1,4 +1,4 @@
-// What the IPX printers share: addresses, and the names of the NetWare registries.
+// Shared by the IPX printers: the table of server types, and the printer for NCP.
 #pragma once
 
 #include "packet.hpp"
@@ -12,7 +12,7 @@ struct server_type {
     std::string_view name;
 };
 
-// Each program brings its own.
+// Each program defines its own.
 extern const std::span<const server_type> sap_server_type_table;
 
 // `direction` is 0 for a packet to the well-known socket, 1 for one from it.

@@ -1,4 +1,4 @@
-// The ISO network layer: which protocol it is, and the hellos and redirects of ES-IS.
+// The ISO network layer: names its protocols, and prints the hellos and redirects of ES-IS.
 
 #include "names.hpp"
 #include "output.hpp"
@@ -11,7 +11,7 @@ namespace {
 
 constexpr int checksum_offset = 7;
 
-// The two bytes that make the Fletcher sums of the header zero, when they stand in it as zeros.
+// Returns the two checksum bytes of a header, which make its Fletcher sums zero.
 std::pair<int, int> osi_checksum(std::string_view header)
 {
     int sum = 0, sum_of_sums = 0;
@@ -26,7 +26,7 @@ std::pair<int, int> osi_checksum(std::string_view header)
     return {first, modulo(-(first + sum))};
 }
 
-// An address after its length byte; nothing, with its mark printed, when it passes the header.
+// Reads an address after its length byte. Returns false, and prints the mark, if it is too long.
 bool take_address(Packet& rest, Packet& address)
 {
     address = rest.take(rest.next_byte());
@@ -71,7 +71,7 @@ void print_esis_options(Packet rest)
     }
 }
 
-// What is wrong with the lengths; nothing for a sound header.
+// Prints what is wrong with the lengths. Returns false if they are right.
 bool has_bad_length(Packet packet, int length, int header_length)
 {
     constexpr int shortest = 9;
@@ -108,7 +108,7 @@ void print_esis(Packet packet, int length)
     bool verbose = settings.verbosity > 0;
     if (verbose && (stored_first || stored_second) && packet.holds(header_length)) {
         auto [first, second] = osi_checksum(packet.first(header_length).text());
-        // 255 counts as 0, which alone would mean that there is no checksum.
+        // A checksum byte 0 is sent as 255, because 0 means no checksum.
         if (stored_first % 255 != first || stored_second % 255 != second)
             return print(" bad cksum (got ", hex(stored_second, 2), hex(stored_first, 2), " want ",
                          hex(second, 2), hex(first, 2), ')');

@@ -1,4 +1,4 @@
-// The frames of Ethernet, FDDI, PPP and loopback links: the start and the end of a packet's line.
+// Prints the frames of Ethernet, FDDI, PPP and loopback links, from time stamp to end of line.
 
 #include "names.hpp"
 #include "output.hpp"
@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <climits>
 
-// A line: the time stamp, what `decode` prints of the frame, the dump of -x without the link
+// Prints a line: the time stamp, the output of `decode`, and with -x the bytes after the link
 // header.
 template <class Decode>
 static void print_frame(const pcap_pkthdr* header, const u_char* bytes, size_t header_length,
@@ -32,7 +32,7 @@ static void print_ether_header(uint16_t type, int length)
     print(length, ": ");
 }
 
-// What no printer knows: its header, unless -e has shown it, and its bytes, unless -x will.
+// For unknown protocols: prints the header, unless -e has done so, and the bytes, unless -x will.
 template <class PrintHeader> static void print_undecoded(Packet payload, PrintHeader print_header)
 {
     if (!settings.link_header)

@@ -1,5 +1,4 @@
-// IEEE 802.2 frames, as Ethernet and FDDI carry them: SNAP, the families with a SAP of their own,
-// and the LLC commands themselves.
+// IEEE 802.2 frames on Ethernet and FDDI: SNAP, protocols with their own SAP, and LLC commands.
 
 #include "names.hpp"
 #include "output.hpp"
@@ -18,7 +17,7 @@ constexpr token llc_u_commands[] = {{ui, "ui"},      {0xe3, "test"}, {xid, "xid"
 
 constexpr std::string_view supervisory_names[] = {"rr", "rej", "rnr", "03"};
 
-// C: command, R: response, P: command to be answered at once, F: the answer to it.
+// C: command, R: response, P: command that must be answered at once, F: its answer.
 char frame_letter(bool response, bool poll)
 {
     return "CRPF"[2 * poll + response];
@@ -26,7 +25,7 @@ char frame_letter(bool response, bool poll)
 
 void print_saps(uint8_t destination_sap, uint8_t source_sap)
 {
-    source_sap &= ~1; // the low bit tells responses from commands
+    source_sap &= ~1; // the low bit marks responses
     if (!settings.link_header)
         print(ether_address_name(link_header.source), ' ');
     if (source_sap == destination_sap) {
@@ -40,7 +39,7 @@ void print_saps(uint8_t destination_sap, uint8_t source_sap)
     print(llc_sap_name(destination_sap), ' ');
 }
 
-// The control field and, for an XID, its information; returns how many bytes they take.
+// Prints the control field and, for an XID, its information. Returns their length in bytes.
 int print_control(Packet frame)
 {
     bool response = frame.byte(1) & 1;
@@ -82,7 +81,7 @@ bool print_llc(Packet payload, int length)
     uint8_t destination_sap = payload.byte(0), source_sap = payload.byte(1),
             control = payload.byte(2);
 
-    if (destination_sap == 0xff && source_sap == 0xff) { // IPX without a header of its own
+    if (destination_sap == 0xff && source_sap == 0xff) { // IPX without an 802.2 header
         print_ipx(payload, length);
         return true;
     }

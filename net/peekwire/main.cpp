@@ -139,7 +139,7 @@ constexpr link_printer_row link_printer_table[] = {
     {fddi_frame_printer, 10}, {null_frame_printer, 0},
 };
 
-// None for a link type that cannot be printed.
+// Returns null for a link type that can't be printed.
 pcap_handler link_printer(int link_type)
 {
     for (const link_printer_row& row : link_printer_table)
@@ -191,7 +191,7 @@ std::string start_capture(bpf_u_int32& local_net, bpf_u_int32& net_mask)
         error_exit("%s", problem.c_str());
     if (!problem.empty())
         warning("%s", problem.c_str());
-    // Ports that only watch have no address, and so no network.
+    // An interface that only monitors has no address, and so no network.
     char error[PCAP_ERRBUF_SIZE];
     if (pcap_lookupnet(device.c_str(), &local_net, &net_mask, error) != 0)
         local_net = net_mask = 0;
@@ -251,12 +251,12 @@ void stop_capture(int)
 
 void stop_capture_at(int signal)
 {
-    struct sigaction action = {}; // which interrupts a write, too
+    struct sigaction action = {}; // signals interrupt writes too
     action.sa_handler = stop_capture;
     sigaction(signal, &action, nullptr);
 }
 
-// A signal that was ignored from the start, as under nohup, stays so.
+// Signals that were ignored from the start, as under nohup, stay ignored.
 void install_termination_handler()
 {
     struct sigaction before;
@@ -285,7 +285,7 @@ pcap_dumper_t* open_output(const char* path)
 
 bool output_broken_off = false;
 
-// An interruption may end a write that waits for its reader, or that reader. All else has failed.
+// After an interruption, a write may fail because it or its reader was interrupted.
 void check_output(pcap_dumper_t* saved)
 {
     if (output_broken_off || !ferror(pcap_dump_file(saved)))
@@ -313,9 +313,9 @@ void count_packet(u_char* saved, const pcap_pkthdr* header, const u_char* bytes)
     handle_packet(saved, header, bytes);
 }
 
-// The kernel hands packets over in blocks, and a block that is not full only after the read
-// time-out: those that came right before an interruption, or before the device went away, are still
-// there. A second interruption ends the waiting.
+// The kernel delivers packets in blocks, and a block that is not full only after the read timeout.
+// So packets that arrived just before an interruption, or before the device was lost, are still to
+// come. A second interruption ends the wait.
 void take_the_rest(pcap_dumper_t* saved)
 {
     pcap_stat statistics;
@@ -326,7 +326,7 @@ void take_the_rest(pcap_dumper_t* saved)
         rest = std::min(rest, settings.packet_count - handled_packets);
     if (rest <= 0)
         return;
-    // The timer goes on: each signal ends only one write that waits for its reader.
+    // The timer repeats, because each signal ends only one write that waits for its reader.
     constexpr itimerval limit{{0, 100'000}, {read_timeout / 1000, 100'000}};
     stop_capture_at(SIGALRM);
     setitimer(ITIMER_REAL, &limit, nullptr);
@@ -384,7 +384,7 @@ int main(int argc, char** argv)
         pcap_loop(capture, settings.packet_count, count_packet, reinterpret_cast<u_char*>(saved));
     const std::string problem = result < 0 && !interrupted ? pcap_geterr(capture) : "";
     if (result < 0 && !settings.read_file) {
-        if (!problem.empty()) // the library asks no more for a block that is not there yet
+        if (!problem.empty()) // the library does not wait for the last block
             usleep((read_timeout + 100) * 1000);
         take_the_rest(saved);
     }

@@ -1,5 +1,5 @@
-// The name caches: filled from tables and system files at the start, then growing with the packets. That of
-// IP addresses, which anybody can send, forgets.
+// The name caches: filled from tables and system files at the start, and then from packets. Anybody
+// can send new IP addresses, so their cache forgets old ones.
 
 #include "names.hpp"
 
@@ -24,7 +24,7 @@ template <class Key> class name_cache {
 public:
     bool empty() const { return names.empty(); }
 
-    // Nothing for a key without a name.
+    // Returns an empty text for a key without a name.
     std::string_view known(Key key) const
     {
         auto entry = names.find(key);
@@ -150,9 +150,9 @@ struct host_question {
     sem_t answered;
 };
 
-// The host's name, or nothing when there is none within 20 seconds.
-// The question has a thread of its own, since a lookup that is broken off would leave the C
-// library's locks held. Signals stay with the main thread: an interruption ends the waiting.
+// Returns the host's name, or nothing if there is none within 20 seconds. The lookup has its own
+// thread, because aborting it would leave locks of the C library held. Signals go to the main
+// thread, so that an interruption ends the wait.
 std::string ask_for_host_name(uint32_t address)
 {
     auto question = std::make_shared<host_question>(address);

@@ -1,7 +1,6 @@
-// Addresses, ports and protocol numbers as text. What was shown once is remembered, so that the
-// system's name services are asked at most once for each value. The texts live as long as the
-// program. Numbers are in the machine's byte order; a hardware address is its 48 bits, first byte
-// on top.
+// Converts addresses, ports and protocol numbers to text. Names are cached, so that the system's
+// name services are not asked for every packet. The texts are valid until the packet is printed.
+// Numbers are in the machine's byte order; a hardware address has 48 bits, its first byte highest.
 #pragma once
 
 #include "packet.hpp"

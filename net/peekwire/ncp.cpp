@@ -30,7 +30,7 @@ constexpr nds_verb nds_verb_table[] = {
 constexpr size_t MAX_NCP_FUNCTIONS = 150;
 constexpr int none = -1;
 
-// For each function its last row, and for each row the one before it with the same function.
+// The last row of each function, and for each row the previous one with the same function.
 struct function_index {
     std::array<int, MAX_NCP_FUNCTIONS> last;
     std::array<int, std::size(ncp_function_table)> previous;
@@ -65,7 +65,7 @@ std::string_view nds_verb_name(uint32_t verb)
     return formatted("Unknown NDS Verb %u", verb);
 }
 
-// A directory request travels in fragments; the first tells its verb.
+// A directory request is sent in fragments; the first one has the verb.
 void print_nds_request(Packet data)
 {
     uint32_t handle = data.little32(8), largest = data.little32(12), size = data.little32(16),

@@ -17,7 +17,7 @@ namespace {
 constexpr std::string_view cut_mark = " [|nfs]";
 constexpr int nfs_port = 2049, port_mapper_port = 111;
 
-// The requests still to be answered.
+// The last requests, for decoding their replies.
 struct nfs_call {
     uint32_t transaction = 0;
     uint32_t client = 0;
@@ -43,7 +43,7 @@ std::optional<uint32_t> find_procedure(uint32_t transaction, uint32_t client, ui
     return {};
 }
 
-// Printers of parts return false when the part was not wholly captured.
+// Functions that print a part return false if it was not captured completely.
 
 bool print_handle(Packet& data)
 {
@@ -62,7 +62,7 @@ bool print_handle(Packet& data)
     return true;
 }
 
-// A counted text, padded to whole words.
+// Prints a counted text, which is padded to whole words.
 bool print_name(Packet& data)
 {
     uint32_t length = data.next_big32();
@@ -180,7 +180,7 @@ bool reply_entry(Packet& data)
     return print_handle(data) && print_attributes(data, settings.verbosity);
 }
 
-// Where the listing goes on, how many bytes its entries take, and whether it is complete.
+// Prints where the listing continues, the size of its entries in bytes, and whether it is complete.
 bool reply_readdir(Packet& data)
 {
     if (settings.quiet)
@@ -188,7 +188,7 @@ bool reply_readdir(Packet& data)
     const uint8_t* begin = data.begin();
     uint32_t cookie = 0;
     while (data.next_big32() != 0 && !data.cut()) {
-        data.skip(4); // the file's number
+        data.skip(4); // the file number
         uint32_t length = data.next_big32();
         data.skip((size_t{length} + 3) / 4 * 4);
         cookie = data.next_big32();
@@ -220,7 +220,7 @@ bool reply_statfs(Packet& data)
 struct nfs_procedure {
     const char* name;
     bool (*print_request)(Packet&);
-    bool (*print_reply)(Packet&); // none: there is not even a status
+    bool (*print_reply)(Packet&); // null: the reply has no status
 };
 
 constexpr nfs_procedure procedures[] = {
@@ -250,13 +250,13 @@ const nfs_procedure* known_procedure(uint32_t number)
     return known ? &procedures[number] : nullptr;
 }
 
-// A credential or a verifier: its kind, its length and its bytes.
+// Skips a credential or a verifier: its kind, its length and its bytes.
 void skip_authentication(Packet& data, int length)
 {
     data.skip(4);
     uint32_t own_length = data.next_big32();
     if (own_length >= static_cast<uint32_t>(length))
-        own_length = ~uint32_t{0}; // can't be: fails the cursor
+        own_length = ~uint32_t{0}; // impossible: makes the cursor fail
     data.skip((size_t{own_length} + 3) / 4 * 4);
 }
 
@@ -309,7 +309,7 @@ void print_nfs_request(Packet rpc, int length, Packet ip)
 
 namespace {
 
-// NFS numbers some errors as the system did on which it was made.
+// Some error numbers of NFS differ from this system's.
 const char* error_message(uint32_t status)
 {
     switch (status) {

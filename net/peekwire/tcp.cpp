@@ -35,14 +35,14 @@ struct tcp_ends_hash {
     }
 };
 
-// The numbers that each end's are counted from.
+// The sequence numbers from which each end counts.
 struct tcp_conversation {
     uint32_t first, second;
 };
 
 recent_table<tcp_ends, tcp_conversation, tcp_ends_hash> tcp_conversation_table;
 
-// The first segment with an acknowledgement tells the bases and keeps its own numbers.
+// The first segment with an acknowledgement sets the bases, and keeps its own numbers.
 void make_relative(tcp_end source, tcp_end destination, bool starts, uint32_t& sequence,
                    uint32_t& acknowledgement)
 {
@@ -60,7 +60,7 @@ void make_relative(tcp_end source, tcp_end destination, bool starts, uint32_t& s
     }
 }
 
-// "source > destination: " as it was printed last, in the place that the ends' hash tells.
+// The last printed texts "source > destination: ", at the hash of their ends.
 struct printed_ends {
     tcp_end source, destination;
     std::string text;
@@ -85,7 +85,7 @@ enum class option_data { none, byte, half, word, two_words };
 struct tcp_option {
     int kind;
     std::string_view name;
-    int length; // with kind and length byte
+    int length; // including kind and length byte
     option_data data;
 };
 
@@ -113,7 +113,7 @@ void print_data(Packet option, option_data data)
     }
 }
 
-// One option of two bytes or more; false when its bytes are not all there.
+// Prints an option of two bytes or more. Returns false if some are missing.
 bool print_option(Packet rest, int kind, int length)
 {
     for (const tcp_option& option : options) {
@@ -153,7 +153,7 @@ void print_options(Packet rest, int length)
             all_captured = false;
             break;
         }
-        if (option_length < 2) // leads nowhere
+        if (option_length < 2) // invalid length
             break;
         rest.skip(option_length);
     }

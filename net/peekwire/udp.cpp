@@ -1,4 +1,4 @@
-// UDP datagrams: who sent them, and which printer reads on.
+// UDP datagrams: prints their ends, and selects the printer for the data.
 
 #include "names.hpp"
 #include "output.hpp"
@@ -12,7 +12,7 @@ constexpr int nfs_port = 2049;
 
 struct udp_service {
     int first_port, last_port;
-    bool by_source; // also when only the sender's port is one of them
+    bool by_source; // also if only the source port is one of them
     void (*print)(Packet data, int length, Packet udp);
 };
 
@@ -21,7 +21,7 @@ void print_bootp_data(Packet data, int length, Packet udp)
     print_bootp(data, length, udp.big16(0), udp.big16(2));
 }
 
-// The first row that fits counts.
+// The first row that matches counts.
 constexpr udp_service services[] = {
     {53, 53, true, [](Packet data, int length, Packet) { print_domain(data, length); }},
     {69, 69, true, [](Packet data, int length, Packet) { print_tftp(data, length); }},
@@ -39,7 +39,7 @@ bool is_appletalk_port(int port)
            (port >= 16512 && port <= 16639);
 }
 
-// What prints a line of its own in place of the datagram's ends; false when it is none of that.
+// Handles protocols that print the whole line, without the ends. Returns false for others.
 bool print_whole_line(Packet data, int length, int source_port, int destination_port, Packet ip)
 {
     constexpr uint32_t call = 0, reply = 1;

@@ -8,7 +8,7 @@
 
 // How long the loop waits while it has no connection but the nexus.
 constexpr timeval idleLimit{300, 0};
-// How often it looks otherwise whether the nexus is still there.
+// How often it checks otherwise that the nexus still exists.
 constexpr timeval lookInterval{15, 0};
 
 void ConnectionList::add(std::unique_ptr<SelectAction> action)
@@ -37,8 +37,8 @@ void ConnectionList::listen(const Multiplexor& mux)
         fd_set exceptional = connectionBits;
         fd_set writable;
         FD_ZERO(&writable);
-        // While the nexus takes no more, its clients are not read. Nor does the loop ever block in
-        // sending to it: the other end may be blocked in sending, too.
+        // While the nexus is full, clients are not read. Sending to the nexus never blocks, because
+        // the other end may be blocked in sending too.
         const bool nexusIsFull = mux.nexusIsFull();
         for (const auto& action : actionList) {
             if (nexusIsFull && action->feedsNexus())
@@ -54,7 +54,7 @@ void ConnectionList::listen(const Multiplexor& mux)
         if (ready <= 0)
             return;
 
-        // Actions added on the way are at the end, with descriptors that are in neither set.
+        // Actions added in this loop are at the end, and their descriptors are in neither set.
         for (auto next = actionList.begin(); next != actionList.end() && ready > 0;) {
             SelectAction* action = (next++)->get();
             const int fd = action->getFD();
@@ -80,7 +80,7 @@ bool ConnectionList::keepUnsent()
     return !actionList.empty();
 }
 
-// Blocks until all of it has come; false when the connection ends or fails before.
+// Waits until all data has arrived. Returns false if the connection ends or fails first.
 static bool readWhole(int fd, void* data, std::size_t length)
 {
     return recv(fd, data, length, MSG_WAITALL) == static_cast<ssize_t>(length);
@@ -95,8 +95,8 @@ int readNetInt(int fd, std::int32_t& value)
     return 0;
 }
 
-// What has come is acknowledged at once: the other end may hold back the rest of its message until
-// then, and the kernel would take 40 ms.
+// Acknowledges received data at once: the other end may wait for that before it sends the rest, and
+// the kernel would take 40 ms.
 static void acknowledge(int fd)
 {
     const int on = 1;
@@ -129,7 +129,7 @@ int NexusConnector::readAction()
             containingList->add(
                 std::make_unique<NexusReader>(containingList, std::move(connection), mux));
     } catch (const SocketException&) {
-        // Without a nexus there is nothing to keep the proxy for.
+        // Without a nexus, the proxy has nothing to do.
         if (!mux->hasNexus())
             return TERM_ALL;
         logRefusal("jvortad", "accept failed");

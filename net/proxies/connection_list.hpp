@@ -1,4 +1,4 @@
-// The proxy's one loop, and what it does for each kind of descriptor that becomes readable.
+// The proxy's only loop, and its actions for each kind of descriptor.
 
 #pragma once
 
@@ -26,10 +26,10 @@ public:
     virtual ~SelectAction() = default;
     virtual int readAction() = 0;
     virtual int writeAction() { return NO_ACTION; } // called while there is something unsent
-    // Called for an exceptional condition, and after a readAction that did not answer NO_ACTION.
+    // Called for an exceptional condition, and after readAction returns anything but NO_ACTION.
     virtual int errorAction() = 0;
     virtual int getFD() const = 0;
-    // Whether the other end has not taken all of its data yet.
+    // Whether some data for the other end is still unsent.
     virtual bool hasUnsent() const { return false; }
     // Whether readAction sends to the nexus.
     virtual bool feedsNexus() const { return false; }
@@ -48,7 +48,7 @@ public:
     void add(std::unique_ptr<SelectAction> action);
     std::unique_ptr<SelectAction> remove(SelectAction* action);
     void listen(const Multiplexor& mux);
-    // Ends all that is watched, but the clients that have not taken all of their data yet; whether there are any.
+    // Ends all actions except clients with unsent data. Returns whether there are any.
     bool keepUnsent();
 
 private:
@@ -59,14 +59,14 @@ private:
     int fd_count = 0; // one more than the highest descriptor ever added
 };
 
-// Reads four bytes, the most significant first; 0 on success, 1 when they do not all come.
+// Reads four bytes, the most significant first. Returns 0, or 1 if some are missing.
 int readNetInt(int fd, std::int32_t& value);
 
 // Takes the first connection of the remote daemon as the nexus and closes all others.
 class NexusConnector : public SelectAction {
 public:
-    // With a remote host given, only that one may become the nexus. If it is this machine, the end
-    // of a tunnel, the connection may come from any of its addresses.
+    // If remoteHost is given, only that host may become the nexus. If it is this machine, as for a
+    // tunnel, the connection may come from any of its addresses.
     NexusConnector(ConnectionList* list, std::unique_ptr<ServerSocket> listener, Multiplexor* mux,
                    std::optional<in_addr> remoteHost);
     int readAction() override;

@@ -1,4 +1,4 @@
-// Descriptors: their owner, and what both programs do with the ones they were started with.
+// Owns descriptors, and cleans up those that both programs inherit.
 
 #pragma once
 
@@ -31,8 +31,8 @@ private:
     int fd;
 };
 
-// Closes all descriptors from 3 on. Those of 0 to 2 that are missing become /dev/null, so that no
-// socket or pipe takes their place and is mistaken for a standard stream.
+// Closes all descriptors from 3 on. Opens /dev/null for each missing one from 0 to 2, so that no
+// socket or pipe is mistaken for a standard stream.
 inline void cleanupFileDescriptors()
 {
     close_range(3, ~0U, 0);
@@ -42,7 +42,7 @@ inline void cleanupFileDescriptors()
     Descriptor surplus(filler);
 }
 
-// Gives up standard input and output, whose other ends may be waiting for their end.
+// Releases standard input and output, because another process may wait for their end.
 inline void releaseStandardStreams()
 {
     Descriptor null(open("/dev/null", O_RDWR));

@@ -8,7 +8,7 @@
 
 inline void logText(const std::string& text)
 {
-    // There is nowhere to report that the log cannot be written.
+    // A failure to write the log can't be reported anywhere.
     [[maybe_unused]] ssize_t written = write(2, text.data(), text.size());
 }
 
@@ -17,7 +17,7 @@ inline void logLine(const std::string& line)
     logText(line + "\n");
 }
 
-// Makes the file standard error, which stays as it is when the file cannot be opened.
+// Redirects standard error to the file, unless that can't be opened.
 inline bool openLog(const std::string& path, mode_t mode)
 {
     Descriptor file(open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, mode));

@@ -10,7 +10,7 @@
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
-// The loop reads the end of the connection then, and removes it.
+// The loop then reads the end of the connection, and removes it.
 static void cutOff(Socket* peer)
 {
     shutdown(peer->getFD(), SHUT_RDWR);
@@ -18,10 +18,10 @@ static void cutOff(Socket* peer)
 
 int Multiplexor::getAvailableChannel()
 {
-    // Answers to the client before may still be under way, also when none has come yet.
+    // Answers to the previous client may still arrive, even if none has arrived yet.
     constexpr std::chrono::milliseconds rest(250);
     const clock::time_point now = clock::now();
-    // On a slow or broken line the questions may be, too: they will be answered later still.
+    // On a slow or broken line, that client's questions may not have arrived either.
     const std::uint64_t arrived = arrivedAtNexus();
     for (released& one : recycleBin)
         if (one.sentBefore > arrived)
@@ -43,7 +43,7 @@ std::uint64_t Multiplexor::arrivedAtNexus() const
 
 void Multiplexor::restAgain(int channel)
 {
-    // What has just rested again is at the end.
+    // Channels that were delayed recently are at the end.
     auto found = std::find_if(recycleBin.rbegin(), recycleBin.rend(),
                               [channel](const released& one) { return one.channel == channel; });
     if (found == recycleBin.rend())
@@ -142,7 +142,7 @@ void Multiplexor::sendToClient(Socket* client, std::size_t most, int flags)
             }
             return;
         }
-        if (sent < 0) { // a stream with a hole is worth nothing
+        if (sent < 0) { // the client would miss data
             cutOff(client);
             break;
         }
@@ -173,8 +173,8 @@ void Multiplexor::deliverClientInput(Socket* client, const char* data, int lengt
         logLine("mux: delivering " + std::to_string(length) +
                 " bytes from vorta to jvortad on channel " + std::to_string(channel));
 
-    // One write for the whole frame: a small packet for each part would wait for the peer's answer
-    // to the one before.
+    // One write for the whole frame: small packets for its parts would each wait for an
+    // acknowledgement.
     const std::uint32_t header[] = {htonl(channel), htonl(length)};
     const auto* headerBytes = reinterpret_cast<const char*>(header);
     frame.insert(frame.end(), headerBytes, headerBytes + sizeof header);

@@ -1,8 +1,8 @@
-// Carries many client connections over the one nexus connection, each as a numbered channel.
-// It writes to sockets but owns none of them.
+// Carries many client connections over the one nexus connection, each as a numbered channel. It
+// writes to sockets but owns none of them.
 //
-// A frame on the nexus is the channel, the length of the payload (both signed, 32 bits, big-endian)
-// and the payload. No frame opens or closes a channel.
+// A frame on the nexus has the channel, the length of the payload (both signed, 32 bits,
+// big-endian) and the payload. No frame opens or closes a channel.
 
 #pragma once
 
@@ -22,36 +22,36 @@ public:
     void addClient(Socket* client);
     void removeClient(Socket* client);
 
-    // False when there is a nexus already.
+    // Returns false if there is a nexus already.
     bool addNexus(Socket* socket);
     void removeNexus() { nexus = nullptr; }
     bool hasNexus() const { return nexus != nullptr; }
     int nexusFD() const { return nexus->getFD(); }
-    // Whether the nexus has not taken all of the last frame yet.
+    // Whether a part of the last frame is still unsent.
     bool nexusIsFull() const { return nexus && !frame.empty(); }
-    // Sends what the nexus takes without waiting; the rest is for the next call.
+    // Sends what the nexus accepts without waiting, and keeps the rest for the next call.
     void sendToNexus();
 
     void addControl(Socket* socket);
     void removeControl();
 
-    // Others need not wait for a client that reads slowly, unless it leaves more than this.
+    // Other clients wait for a slow one only if it has more unsent data than this.
     static constexpr std::size_t longestRest = 16 << 20;
-    // Whether this client has not taken all of its data yet.
+    // Whether this client has unsent data.
     bool hasUnsent(Socket* client) const { return unsent.contains(client); }
-    // Sends what the client takes at once, and waits while more than MOST is left.
+    // Sends what the client accepts at once, and waits while more bytes than `most` are left.
     void sendToClient(Socket* client, std::size_t most = longestRest, int flags = 0);
-    // Waits for all clients to take what has come for them.
+    // Waits until all clients have received their data.
     void finish();
 
-    // With MORE of the same frame to come, the client need not get the data at once.
+    // If more of the same frame follows, the client need not get the data at once.
     void deliverNexusInput(int channel, const char* data, int length, bool more = false);
     void deliverClientInput(Socket* client, const char* data, int length);
 
 private:
-    // Answers to a client that has left still come: the next one with its number would get them.
+    // Delays the reuse of a channel, because answers to its previous client still arrive.
     void restAgain(int channel);
-    // How much of what has been sent to the nexus the other end has received, as far as is known.
+    // How many bytes the other end of the nexus is known to have received.
     std::uint64_t arrivedAtNexus() const;
 
     using ChannelToSocketMap = std::map<int, Socket*>;
@@ -64,15 +64,15 @@ private:
     struct released {
         int channel;
         clock::time_point since;
-        std::uint64_t sentBefore; // to the nexus, by all clients until this one left
+        std::uint64_t sentBefore; // bytes that the nexus had been sent when this client left
     };
-    std::list<released> recycleBin; // what rests longest first
+    std::list<released> recycleBin; // oldest first
     int nextAvailableChannel = 1;
-    std::vector<char> frame; // what the nexus has still to take
+    std::vector<char> frame; // unsent data for the nexus
     std::uint64_t sentToNexus = 0;
     struct backlog {
         std::string data;
-        std::size_t taken = 0; // the beginning of it, which is removed when that costs little
+        std::size_t taken = 0; // bytes at the start that were sent; removed when that is cheap
     };
-    std::map<Socket*, backlog> unsent; // what clients have still to take, where there is any
+    std::map<Socket*, backlog> unsent; // unsent data of clients that have some
 };

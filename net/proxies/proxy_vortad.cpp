@@ -1,5 +1,5 @@
-// proxy_vortad: joins any number of local clients to the daemon of one remote user interface.
-// It prints its two ports (for the daemon, for the clients), then relays until the daemon leaves.
+// proxy_vortad connects any number of local clients to the daemon of one remote user interface. It
+// prints its two ports (for the daemon, for the clients), then relays until the daemon disconnects.
 
 #include "connection_list.hpp"
 #include "log.hpp"
@@ -19,12 +19,12 @@ static void debugLine(const std::string& line)
 
 static bool openLogOf(const std::string& remoteAddress)
 {
-    // The address is a part of the file's name, never of its path.
+    // The address becomes part of a file name, so it must have no slash.
     return remoteAddress.find('/') == std::string::npos &&
            openLog("/var/jvortad/proxy_vortad_log" + remoteAddress, 0644);
 }
 
-// The address as one that the peer of a connection can be compared with, if it is one.
+// Parses an address for comparison with the peer of a connection.
 static std::optional<in_addr> numericAddress(std::string text)
 {
     if (text.starts_with("::ffff:"))
@@ -100,7 +100,7 @@ int main(int argc, char** argv)
     list->add(std::move(clientConnector));
     debugLine("added both to listenList, about to listen");
 
-    // Connections that may not become the nexus are refused; the wait goes on.
+    // Refuses connections that may not become the nexus, and keeps waiting.
     while (!mux.hasNexus()) {
         if (nexus.readAction() != NO_ACTION) {
             logLine("proxy_vortad: failed to obtain jvortad connection");
@@ -113,8 +113,8 @@ int main(int argc, char** argv)
     mux.removeNexus();
 
     debugLine("after listen, about to delete and exit");
-    // The remote client may come back at once, and gets a new proxy only when this process has ended. Slow clients get
-    // the rest of their data from another one.
+    // The remote client may come back at once, but gets a new proxy only after this process has
+    // ended. So a child process sends slow clients the rest of their data.
     const pid_t successor = list->keepUnsent() ? fork() : -1;
     if (successor <= 0) {
         mux.finish();
@@ -123,6 +123,6 @@ int main(int argc, char** argv)
     if (successor != 0)
         logLine("------------ proxy_vortad shutdown --------------");
     if (successor > 0)
-        _exit(0); // the list, when it is destroyed, ends their connections
+        _exit(0); // destroying the list would end their connections
     return 0;
 }

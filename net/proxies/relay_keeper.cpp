@@ -1,8 +1,8 @@
-// relay_keeper: prints the ports of the proxy that serves the client in REMOTE_ADDR.
+// relay_keeper prints the ports of the proxy that serves the client in REMOTE_ADDR.
 //
 // One process, the master, keeps the list of proxies and starts new ones. Every later run asks it
 // over a local socket; a run that finds no master becomes the master. Each proxy is the child of a
-// waiting process, which tells the master when the proxy has ended.
+// waiting process, which notifies the master when the proxy ends.
 
 #include "log.hpp"
 #include "proxy_args.hpp"
@@ -28,7 +28,7 @@ constexpr const char* lockPath = "/var/jvortad/relay_keeper_lock";
 constexpr const char* logPath = "/var/jvortad/relay_keeper_log";
 constexpr const char* proxyProgram = "/usr/lib/vorta/jvortad/proxy_vortad";
 
-// A proxy stays in the foreground, so that the waiting process sees its end.
+// A proxy stays in the foreground, so that the waiting process notices its end.
 static std::string proxyArgument()
 {
     return std::string("-f") + (args.debug_flag ? "d" : "") + (args.mux_flag ? "m" : "n");
@@ -61,7 +61,7 @@ template <typename Record> static bool sendRecord(int fd, const Record& record)
 
 template <typename Record> static bool receiveRecord(int fd, Record& record)
 {
-    errno = 0; // stays 0 when the peer has closed too early
+    errno = 0; // stays 0 if the peer closes too early
     return recv(fd, &record, sizeof record, MSG_WAITALL) == sizeof record;
 }
 
@@ -134,7 +134,7 @@ class KeeperServer {
 public:
     KeeperServer(Descriptor local, const sockaddr_un& address);
 
-    // Answers the pid of the new proxy's waiting process, or -1.
+    // Returns the pid of the new proxy's waiting process, or -1.
     pid_t startProxy(const std::string& address, int& proxyPort, int& vortaPort);
     void addProxy(const std::string& address, pid_t pid, int proxyPort, int vortaPort);
     void removeProxy(pid_t pid);
@@ -152,7 +152,7 @@ private:
 KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
     : listener(std::move(local))
 {
-    // For root alone: whoever can connect gets proxies started, and can keep everybody waiting.
+    // Only for root: whoever can connect can start proxies, and can block all other runs.
     const mode_t mask = umask(0177);
     if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) < 0)
         std::perror("bind to relay_keeper server socket failed!");
@@ -164,8 +164,8 @@ KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
 [[noreturn]] static void runProxy(const std::string& address, int output)
 {
     dup2(output, 1);
-    // Also the master's sockets: a listener kept open here would outlive the master, and launchers
-    // would wait for its answers.
+    // This also closes the master's sockets: a listener left open here would outlive the master,
+    // and later runs would wait for its answers.
     cleanupFileDescriptors();
     setsid();
     const pid_t proxy = fork();
@@ -178,7 +178,7 @@ KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
         execlp(proxyProgram, proxyProgram, proxyArgument().c_str(), nullptr);
         _exit(0);
     }
-    // The pipe ends with the proxy's side of it.
+    // The pipe now ends when the proxy closes it.
     releaseStandardStreams();
     waitpid(proxy, nullptr, 0);
 
@@ -190,7 +190,7 @@ KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
 
 pid_t KeeperServer::startProxy(const std::string& address, int& proxyPort, int& vortaPort)
 {
-    // Nobody could ask for it again: a request has no room for the address.
+    // A request has no room for such an address, so nobody could find the proxy again.
     if (address.size() > longestAddress)
         return -1;
     int ends[2];
@@ -252,7 +252,7 @@ const ProxyRecord* KeeperServer::findProxy(const std::string& address) const
     return found == proxyList.end() ? nullptr : &*found;
 }
 
-// A waiting process that was killed tells of no exit, and its proxy may be long gone.
+// A waiting process that was killed reports nothing, and its proxy may have ended.
 static bool isWatched(const ProxyRecord& record)
 {
     return waitpid(record.pid, nullptr, WNOHANG) <= 0 && kill(record.pid, 0) == 0;
@@ -296,7 +296,7 @@ void KeeperServer::serve()
         logLine("relay_keeper: server error " + std::to_string(errno) + what);
     };
     while (true) {
-        // Waiting processes end right after their notice; collect those of earlier requests.
+        // Waiting processes end right after they notify the master; collect the earlier ones.
         while (waitpid(-1, nullptr, WNOHANG) > 0) {
         }
         Descriptor client(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
@@ -306,7 +306,7 @@ void KeeperServer::serve()
             logError(" trying to accept client connection, bailing out");
             return;
         }
-        // A client that vanished before its request was complete is no reason to leave the others.
+        // A client that disconnects before its request is complete must not end the master.
         Request request;
         if (!receiveRecord(client.get(), request))
             logError(" trying to read client request");
@@ -321,8 +321,8 @@ static void printPorts(bool isNew, int proxyPort, int vortaPort)
               << " vortaPort=" << vortaPort << std::endl;
 }
 
-// Waits until no other launcher looks for a master or becomes it. The turn ends with the descriptor.
-// The file is for root alone: whoever can open it can keep everybody waiting.
+// Waits until no other run looks for a master or becomes the master. Closing the descriptor ends
+// the turn. The file is only for root: whoever can open it can block all others.
 static Descriptor takeTurn()
 {
     Descriptor turn(open(lockPath, O_RDWR | O_CREAT | O_CLOEXEC, 0600));
@@ -341,7 +341,7 @@ static void removeSocketFile()
 static int becomeMaster(Descriptor local, Descriptor turn, const std::string& address)
 {
     auto server = std::make_unique<KeeperServer>(std::move(local), masterAddress());
-    turn.reset(); // the others can reach the new master now
+    turn.reset(); // other runs can reach the new master now
     const auto retire = [&server](int status, const std::string& message) {
         server.reset();
         removeSocketFile();

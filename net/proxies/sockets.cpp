@@ -37,7 +37,7 @@ try : remoteHost(host) {
     remoteAddr.sin_family = AF_INET;
     remoteAddr.sin_port = htons(port);
     for (const std::string& address : remoteHostDNSInfo.addresses) {
-        // A socket that failed to connect cannot be used for the next address.
+        // A socket that failed to connect can't be used for the next address.
         socketFd.reset(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
         if (!socketFd)
             throw SocketException();
@@ -121,8 +121,8 @@ static void Exit(int)
     _exit(1);
 }
 
-// A peer that vanished without a word is noticed within 90 seconds, unless data waits for it, and one
-// that leaves too much unread holds up the others for 10 seconds only.
+// A vanished peer is detected within 90 seconds, unless data is unsent. A peer that leaves too much
+// unread blocks the others for at most 10 seconds.
 static void limitSilence(int connection)
 {
     const int on = 1, idleSeconds = 60, probeSeconds = 10, probes = 3;
@@ -136,8 +136,8 @@ static void limitSilence(int connection)
 
 bool hasVanished(int connection)
 {
-    // A peer that lives answers at least every two minutes, also when it does not read. What it sends
-    // itself need not count as an answer.
+    // A live peer acknowledges at least every two minutes, even if it does not read. Data from it
+    // also shows that it lives.
     constexpr unsigned longestSilence = 150'000;
     tcp_info info{};
     socklen_t size = sizeof info;
@@ -156,7 +156,7 @@ std::unique_ptr<Socket> TCPServerSocket::accept()
     Descriptor connection(
         accept4(getFD(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_CLOEXEC));
     const int error = errno;
-    // Also after a failure: the deadline is that of this call only.
+    // Also after a failure, because the deadline is only for this call.
     std::signal(SIGALRM, SIG_IGN);
 
     if (!connection) {
@@ -167,7 +167,7 @@ std::unique_ptr<Socket> TCPServerSocket::accept()
         throw SocketException();
     }
     logLine("Accepting socket connections");
-    // Before the host is looked up, which may take long: no stranger shall hold up the others.
+    // Check this before the host lookup, which can be slow: strangers must not delay the others.
     if (!admits(peer.sin_addr))
         throw StrangerException();
     limitSilence(connection.get());
@@ -176,7 +176,7 @@ std::unique_ptr<Socket> TCPServerSocket::accept()
     return accepted;
 }
 
-// A connection that stays in the queue would be reported as ready for ever.
+// A connection that stays in the queue would be reported as ready forever.
 void TCPServerSocket::refuseNext()
 {
     spare.reset();

@@ -1,4 +1,4 @@
-// TCP sockets, connected and listening. Failures are thrown; every socket closes itself.
+// TCP sockets, connected and listening. They throw on failure, and close themselves.
 
 #pragma once
 
@@ -35,7 +35,7 @@ protected:
     Descriptor socketFd;
 };
 
-// A copy of what the resolver said about a host; its own answer lives until the next question.
+// A copy of the resolver's data for a host, which the next lookup overwrites.
 struct HostInfo {
     std::string name;
     std::vector<std::string> addresses; // the bytes of each address
@@ -43,7 +43,7 @@ struct HostInfo {
 
 class TCPSocket : public Socket {
 public:
-    // An accepted connection. A peer without a host entry is refused (UnknownHostException).
+    // An accepted connection. Throws UnknownHostException if the peer has no host entry.
     TCPSocket(Descriptor connection, const sockaddr_in& peer);
     TCPSocket(const std::string& host, int port);
     ~TCPSocket() override { TCPSocket::close(); }
@@ -66,8 +66,8 @@ private:
     bool isConnected = false;
 };
 
-// Whether the other end of a connection that a TCPServerSocket accepted is gone without a word. It is
-// to be asked while data waits to be sent, which the kernel tries for a quarter of an hour.
+// Whether the other end of an accepted connection vanished without closing it. Check this while
+// data is unsent, because the kernel keeps trying for a quarter of an hour.
 bool hasVanished(int connection);
 
 // Whether an address is one of this machine's own.
@@ -78,8 +78,8 @@ public:
     using Rule = std::function<bool(in_addr peer)>;
 
     virtual ~ServerSocket() = default;
-    // The next connection; none when the socket does not block and nobody waits. One that the rule
-    // does not admit is closed (StrangerException).
+    // Returns the next connection, or null if a non-blocking socket has none. Closes a connection
+    // that the rule rejects, and throws StrangerException.
     virtual std::unique_ptr<Socket> accept() = 0;
     virtual void close() = 0;
 
@@ -104,7 +104,7 @@ public:
     TCPServerSocket(int port, int qDepth) : TCPServerSocket(port, qDepth, true) {}
     TCPServerSocket(int port, int qDepth, bool blocking);
 
-    // Ends the process with status 1 when nobody connects for 300 seconds.
+    // Ends the process with status 1 if nobody connects for 300 seconds.
     std::unique_ptr<Socket> accept() override;
     void close() override { socketFd.reset(); }
 
@@ -115,5 +115,5 @@ private:
     void refuseNext();
 
     sockaddr_in serverAddr{};
-    Descriptor spare; // given up for a moment to refuse a connection when none is left
+    Descriptor spare; // closed for a moment to refuse a connection when no descriptor is left
 };

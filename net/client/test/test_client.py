@@ -11,7 +11,7 @@ REPLY = b"HTTP/1.0 404 Not Found\r\n\r\n" + bytes(range(256)) * 1000
 
 
 class Cache:
-    """A cache for one request: keeps it, sends the reply and closes or resets the connection."""
+    """Serves one request: keeps it, sends the reply, and closes or resets the connection."""
 
     def __init__(self, address=("127.0.0.1", 0), reset=False):
         self.listener = socket.create_server(address)
@@ -73,7 +73,7 @@ class Client(unittest.TestCase):
                          (1, b"client: ERROR: standard output: Bad file descriptor\n"))
 
     def test_port_that_is_no_port_gives_3128(self):
-        # An address of this run's own keeps the port free.
+        # Each run has its own address, where the port is free.
         pid = os.getpid()
         host = "127.%d.%d.%d" % (pid >> 14, pid >> 7 & 127, (pid & 127) + 1)
         for port in "0", "-5", "word":
@@ -111,7 +111,7 @@ class Client(unittest.TestCase):
                     result = run("client", *arguments)
                     self.assertEqual((result.returncode, result.stderr.decode()),
                                      (1, "client: ERROR: " + message + "\n"))
-            # Not every machine can look up its own name, so only the default host counts here.
+            # Some machines can't look up their own name, so only the default host is tested here.
             self.assertIn(b"connect to localhost:" + port.encode(),
                           run("client", "-p", port, URL).stderr)
 

@@ -1,5 +1,5 @@
-// Whatever a packet holds: one line, safe on a terminal, and no byte read that was not captured.
-// Each packet stands in a block of exactly its size, for the address sanitizer to watch.
+// Every packet, however damaged, must give one line that is safe on a terminal. Each packet is in a
+// block of exactly its size, so that the address sanitizer finds reads outside the capture.
 
 #include "names.hpp"
 #include "output.hpp"
@@ -27,7 +27,7 @@ byte_string big16(int value)
     return {static_cast<char>(value >> 8), static_cast<char>(value)};
 }
 
-// Mostly small numbers, since those lead further into a protocol.
+// Mostly small numbers, because they lead further into a protocol.
 byte_string payload()
 {
     byte_string bytes(below(300), '\0');
@@ -73,7 +73,7 @@ byte_string over_udp(int port, const byte_string& data)
     return over_ip(17, ports + big16(8 + data.size()) + big16(0) + data);
 }
 
-// The end of a boot message.
+// Data in the vendor area of a BOOTP message.
 byte_string vendor_area(int port, const byte_string& data)
 {
     return over_udp(port, byte_string(236, '\1') + data + byte_string(64, '\0'));
@@ -90,7 +90,7 @@ byte_string over_ipx(int socket, const byte_string& data)
 struct protocol_sample {
     byte_string (*carry)(int number, const byte_string& data);
     int number;
-    std::string_view sample; // in hex, where random bytes would not get far
+    std::string_view sample; // in hex, if random bytes would not get far
 };
 
 constexpr protocol_sample protocols[] = {
@@ -191,7 +191,7 @@ std::string print_packet(pcap_handler printer, const byte_string& packet, int le
     return {output::buffer, output::used};
 }
 
-// The line, and the rows of dumps in it, without any other newline or unprintable byte.
+// Expects one line, with the rows of dumps in it, and no other newline or unprintable byte.
 void expect_one_line(const std::string& text)
 {
     ASSERT_EQ(text.back(), '\n');

@@ -12,7 +12,7 @@ ETHERNET = 1
 
 
 def saved(frames, link_type=ETHERNET, lengths=None):
-    """A saved file of frames; their lengths on the wire where more was sent than captured."""
+    """A saved file of frames. lengths are those on the wire, if more was sent than captured."""
     content = struct.pack("<IHHiIII", 0xa1b2c3d4, 2, 4, 0, 0, 262144, link_type)
     for number, frame in enumerate(frames):
         length = lengths[number] if lengths else len(frame)
@@ -21,7 +21,7 @@ def saved(frames, link_type=ETHERNET, lengths=None):
 
 
 def decode(frames, *options, link_type=ETHERNET, lengths=None, program="peekwire"):
-    """What the program prints for the frames: one string, without time stamps."""
+    """Return what the program prints for the frames, as one string without time stamps."""
     with tempfile.NamedTemporaryFile() as file:
         file.write(saved(frames, link_type, lengths))
         file.flush()

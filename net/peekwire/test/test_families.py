@@ -21,7 +21,7 @@ class Ipx(Families):
                            1, b"\2\0\0\0\0\1", source) + data
 
     def check_sockets(self, cases, *options, **fields):
-        """Each case: source and destination socket, data, and what follows the ends."""
+        """Each case: source and destination socket, data, and the text after the ends."""
         self.check([ethernet(0x8137, self.packet(*case[:3])) for case in cases],
                    [self.ENDS.format(*case[:2]) + case[3] for case in cases], *options, **fields)
 
@@ -56,7 +56,7 @@ class Ipx(Families):
             (9, 0x452, b"\0\2" + server(4) * 9, "ipx-sap-resp" + f" 4{address}" * 8),
             (9, 0x452, b"\0\4" + server(4)[:-1], "ipx-sap-nearest-resp [|ipx]"),
             (9, 0x452, b"\0\x0a", "ipx-sap-?a"), (9, 0x452, b"", " truncated-sap 0")])
-        # The names of all but the first 52 types are peekwire's alone.
+        # peekwire-plain knows only the first 52 types.
         answer = b"\0\2" + server(4) + server(0x8002) + server(0x0f) + server(0xeeee)
         for program, late_type in [("peekwire", "Novell TI-RPC"),
                                    ("peekwire-plain", "unknown server type 0xf")]:
@@ -220,7 +220,7 @@ class Iso(Families):
 
     def test_checksum_and_options(self):
         def checked(message):
-            """With the two bytes that make both sums of the header zero."""
+            """Return the message with the right checksum bytes."""
             for first in range(1, 256):
                 for second in range(1, 256):
                     data = message[:7] + bytes([first, second]) + message[9:]

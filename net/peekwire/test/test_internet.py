@@ -129,7 +129,7 @@ class Internet(unittest.TestCase):
                 (["-S"], [f"{out}P 1001:1006(5) ack 5001 win 512",
                           f"{back}F 5001:5001(0) ack 1006 win 512"])]:
             self.check(list(zip(self.CONVERSATION, opening + rest)), *options)
-        # The next connection between the same ports counts from its own numbers.
+        # The next connection between the same ports has new base numbers.
         again = [ip_frame(6, tcp(80, 1025, 70000, 3001, SYN | ACK), PEER, HOST),
                  ip_frame(6, tcp(1025, 80, 3001, 70001, ACK | PUSH, b"hello"))]
         self.check(list(zip(self.CONVERSATION + again, [

@@ -27,7 +27,7 @@ class LiveCapture(unittest.TestCase):
         namespaces.set_address("lo", "127.0.0.1")
 
     def capture(self, *arguments, **settings):
-        """The program, which has seen one packet."""
+        """Start the program, and send it one packet."""
         process = subprocess.Popen([program("peekwire"), "-nt", *arguments], stdout=subprocess.PIPE,
                                    stderr=subprocess.PIPE, **settings)
         self.addCleanup(process.communicate)
@@ -43,14 +43,15 @@ class LiveCapture(unittest.TestCase):
                 link.send(udp_frame(5000, 6000, b"abc"))
 
     def test_devices(self):
-        """Without a name the first one is taken that can be printed; none needs an address."""
+        """Without a name, it takes the first device that it can print. A device needs no
+        address."""
         for address, options in ("127.0.0.1", []), ("0.0.0.0", ["-i", "lo"]):
             namespaces.set_address("lo", address)
             output, errors = self.capture("-c", "1", *options).communicate(timeout=PATIENCE)
             self.assertEqual((output, errors), (self.LINE, b""))
 
     def test_interruption_reports_statistics(self):
-        # As nohup starts it.
+        # As nohup does.
         process = self.capture("-l", preexec_fn=lambda: signal.signal(signal.SIGHUP, signal.SIG_IGN))
         process.send_signal(signal.SIGHUP)
         self.assertEqual(process.stdout.readline(), self.LINE)
@@ -66,14 +67,14 @@ class LiveCapture(unittest.TestCase):
             process.communicate(timeout=PATIENCE)
             self.assertEqual(run("peekwire", "-nt", "-r", file.name).stdout, self.LINE)
         process = self.capture()
-        process.stdout.close()  # as when the interruption has ended its reader
+        process.stdout.close()  # as if the interruption had ended its reader
         process.send_signal(signal.SIGINT)
         self.assertIn(b"received by filter", process.stderr.read())
 
     @unittest.skipUnless(os.access("/dev/net/tun", os.R_OK | os.W_OK), "needs a device that can go")
     def test_packets_before_the_end_of_a_device(self):
         with tempfile.NamedTemporaryFile() as file:
-            with open("/dev/net/tun", "r+b", buffering=0) as device:  # which goes when this is closed
+            with open("/dev/net/tun", "r+b", buffering=0) as device:  # removed when closed
                 set_kind, ethernet_without_header = 0x400454ca, 0x1002
                 fcntl.ioctl(device, set_kind, struct.pack("16sH14x", b"short0", ethernet_without_header))
                 namespaces.set_up("short0")
@@ -115,7 +116,7 @@ class LiveCapture(unittest.TestCase):
             process.send_signal(signal.SIGINT)
             self.assertEqual(process.communicate(timeout=PATIENCE)[0], self.LINE)
             server.setblocking(False)
-            self.assertRaises(BlockingIOError, server.recv, 1)  # there was no other question
+            self.assertRaises(BlockingIOError, server.recv, 1)  # no other question was sent
 
     def test_a_full_disk_ends_it(self):
         for interrupted in False, True:

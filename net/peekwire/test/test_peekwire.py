@@ -61,10 +61,10 @@ class SavedFiles(FolderTest):
         for options, zone, stamp in [
                 ("-n", "UTC0", b"01:02:05.99 "), ("-ntt", "UTC0", b"3725.99 "), ("-nt", "UTC0", b""),
                 ("-n", "AAA2", b"23:02:05.99 "), ("-n", "AAA-2BBB,0/0,J365/25", b"04:02:05.99 "),
-                ("-n", "AAA-2BBB,1/0,364/0", b"03:02:05.99 ")]:  # summer but for the turn of the year
+                ("-n", "AAA-2BBB,1/0,364/0", b"03:02:05.99 ")]:  # summer time for most of the year
             result = run("peekwire", options, "-r", path, env={"TZ": zone})
             self.assertEqual(result.stdout.partition(HOST.encode())[0], stamp)
-        result = run("peekwire", "-ntt", "-r", self.file)  # each of its packets has a second of its own
+        result = run("peekwire", "-ntt", "-r", self.file)  # its packets are a second apart
         self.assertEqual([line[:5] for line in result.stdout.splitlines()], [b"0.00 ", b"1.00 ", b"2.00 "])
 
     def test_filter_dumps(self):

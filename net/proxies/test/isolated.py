@@ -1,7 +1,7 @@
-"""The proxies' paths are fixed, and they leave daemons: their tests run in namespaces of their own.
+"""The proxies have fixed paths and leave daemons, so their tests run in namespaces of their own.
 
-There this machine has the address HERE. REMOTE and STRANGER are no addresses of it, but tests can
-connect from them; the hosts of HERE and REMOTE have names.
+There, this machine has the address HERE. REMOTE and STRANGER are not its addresses, but tests
+can connect from them. HERE and REMOTE have host names.
 """
 
 import os
@@ -17,12 +17,12 @@ HERE, REMOTE, STRANGER = "192.0.2.1", "192.0.2.77", "192.0.2.99"
 
 
 def enter():
-    """For setUpModule."""
+    """Call this in setUpModule."""
     if not namespaces.enter():
         return
-    # The loopback device takes the whole network of its address for this machine's.
+    # The loopback device accepts the whole network of its address.
     namespaces.set_address("lo:1", HERE)
-    # What is made in these two stays in memory.
+    # Files created below these two stay in memory.
     for path in "/var", "/usr/lib":
         layers = MEMORY + path
         os.makedirs(layers + "/upper")

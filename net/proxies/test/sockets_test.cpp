@@ -67,7 +67,7 @@ TEST(Sockets, WhoeverReadsSlowlyHoldsUpTheOthersNoLongerThanNeeded)
     std::unique_ptr<Socket> accepted = listener.accept();
     Multiplexor mux;
     mux.addClient(accepted.get());
-    const std::vector<char> kept(Multiplexor::longestRest), more(12 << 20); // the kernel keeps less
+    const std::vector<char> kept(Multiplexor::longestRest), more(12 << 20); // kernel buffers less
     mux.deliverNexusInput(1, kept.data(), kept.size());
     auto reader = std::async(std::launch::async, [&] {
         std::vector<char> taken(more.size());

@@ -15,7 +15,7 @@ from collection import PATIENCE, program, run, wait_until
 from isolated import HERE, REMOTE, STRANGER, connect
 from namespaces import SilentNameServer, needs_namespaces
 
-REST = 0.3  # seconds: so long, answers to a client that has left may be under way, and nobody gets its number
+REST = 0.3  # seconds in which a client's number is not reused: answers to it may still arrive
 
 
 def setUpModule():
@@ -49,7 +49,7 @@ class Proxy:
                                         stdout=subprocess.PIPE, **settings)
         test.addCleanup(self.process.wait)
         test.addCleanup(self.process.kill)
-        # The output ends with the one line, though the proxy goes on.
+        # The output ends after one line, although the proxy keeps running.
         output = self.process.stdout.read()
         self.process.stdout.close()
         self.nexus_port, self.client_port = map(int, output.split(" "))
@@ -71,7 +71,7 @@ class ProxyVortad(unittest.TestCase):
         return isolated.read("proxy_vortad_log" + address)
 
     def join(self, proxy, nexus, expected_channel):
-        """A new client, whose first byte has come out of the nexus."""
+        """Return a new client, after its first byte has arrived at the nexus."""
         client = connect(proxy.client_port)
         self.addCleanup(client.close)
         client.sendall(b"x")
@@ -117,7 +117,7 @@ class ProxyVortad(unittest.TestCase):
                     channels.add(receive(nexus, 9)[:4])
                     count = proxy.descriptors()
                 wait_until(lambda: proxy.descriptors() < count)
-        self.assertGreater(len(channels), 1)  # a number is free again only after a while
+        self.assertGreater(len(channels), 1)  # a number is reused only after a while
 
     def test_a_number_rests_as_long_as_answers_to_it_come(self):
         proxy = Proxy(self)
@@ -167,7 +167,7 @@ class ProxyVortad(unittest.TestCase):
             busy, other = [self.join(proxy, nexus, channel) for channel in (1, 2)]
             nexus.sendall(frame(1, data) + frame(2, b"now"))
             self.assertEqual(receive(other, 3), b"now")
-        # Nor does it keep the remote client from getting a new proxy.
+        # A slow client does not keep the remote client from getting a new proxy.
         self.assertEqual(proxy.process.wait(5), 0)
         self.assertEqual(other.recv(1), b"")
         self.assertEqual(receive(busy, len(data)), data)
@@ -189,7 +189,7 @@ class ProxyVortad(unittest.TestCase):
                         first.sendall(b"still here")
                         self.assertEqual(receive(nexus, 18), frame(1, b"still here"))
                     self.assertEqual(others[-1].recv(1), b"")
-                    # A place that gets free can be taken.
+                    # A new client can use a freed descriptor.
                     count = proxy.descriptors()
                     others[0].close()
                     wait_until(lambda: proxy.descriptors() < count)
@@ -219,7 +219,7 @@ class ProxyVortad(unittest.TestCase):
         for address, source, admitted in [
                 (REMOTE, REMOTE, True), ("::ffff:" + REMOTE, REMOTE, True), (REMOTE, HERE, False),
                 (REMOTE, "127.0.0.1", False), ("::ffff:" + REMOTE, STRANGER, False),
-                # The near end of a tunnel.
+                # The local end of a tunnel.
                 (HERE, "127.0.0.1", True), ("127.0.0.1", "127.0.0.1", True), (HERE, REMOTE, False),
                 ("a name", HERE, True), ("", "127.0.0.1", True)]:
             with self.subTest(address=address, source=source):

@@ -20,7 +20,7 @@ def setUpModule():
 
 
 def ask(request):
-    """The master's reply to the bytes of a request."""
+    """Return the master's reply to the bytes of a request."""
     with socket.socket(socket.AF_UNIX) as connection:
         connection.settimeout(PATIENCE)
         connection.connect(MASTER)
@@ -40,7 +40,7 @@ class RelayKeeper(unittest.TestCase):
         isolated.fresh_directories()
 
     def launch(self, address, *options):
-        """What the launcher says of its proxy: (new, nexus port, client port)."""
+        """Run the launcher, and return (new, nexus port, client port)."""
         result = run("relay_keeper", *options, env={"REMOTE_ADDR": address})
         self.assertEqual(result.returncode, 0)
         line = re.fullmatch(rb"newProxy=(yes|no) proxyPort=(\d+) vortaPort=(\d+)\n", result.stdout)
@@ -51,11 +51,11 @@ class RelayKeeper(unittest.TestCase):
         self.addCleanup(os.umask, os.umask(0))
         first = self.launch("192.0.2.1")
         self.assertTrue(first[0])
-        # Whoever can open them can hold up all launchers.
+        # Whoever can open these files can block all launchers.
         for name in STATE + "/relay_keeper_lock", MASTER:
             self.assertEqual(os.stat(name).st_mode & 0o777, 0o600)
         self.assertEqual(self.launch("192.0.2.1"), (False, *first[1:]))
-        # This one is started by the master, not by the launcher.
+        # The master starts this proxy, not the launcher.
         second = self.launch(REMOTE)
         self.assertTrue(second[0])
         self.assertNotEqual(second[1:], first[1:])
@@ -110,12 +110,12 @@ class RelayKeeper(unittest.TestCase):
 
     def test_next_master(self):
         self.launch("192.0.2.1")
-        # The launcher's end does not wait for this line of the new master.
+        # The launcher ends without waiting for this line from the new master.
         wait_until(lambda: "assuming" in isolated.read("relay_keeper_log"))
         master = re.search(r"pid (\d+) assuming", isolated.read("relay_keeper_log"))[1]
         os.kill(int(master), signal.SIGKILL)
-        os.waitpid(int(master), 0)  # this test is the first process here, and so the orphans' parent
-        # The socket file that was left makes this launcher's own master end soon.
+        os.waitpid(int(master), 0)  # this test is the first process here: orphans are its children
+        # The leftover socket file makes this launcher's own master end soon.
         self.assertTrue(self.launch("192.0.2.1")[0])
         wait_until(lambda: not os.path.exists(MASTER))
         third = self.launch("192.0.2.1")
@@ -152,5 +152,5 @@ class RelayKeeper(unittest.TestCase):
                     self.assertIn(message, isolated.read("relay_keeper_log"))
                 else:
                     self.assertEqual(result.stderr, b"no log file\n")
-        # A master that could not start leaves nothing behind.
+        # A master that could not start leaves no socket.
         self.assertFalse(os.path.exists(MASTER))
