@@ -1,8 +1,8 @@
-# What a folder's CMakeLists.txt calls to join the collection.
+# Functions for each folder's CMakeLists.txt.
 
 # add_folder(FOLDER)
-# Adds a folder of the tree to the build once. A folder that needs another one calls it too, so that
-# it can be built alone.
+# Adds a folder to the build, once. A folder that needs another one calls this too, so that it can
+# be built alone.
 function(add_folder folder)
     get_property(added GLOBAL PROPERTY added_folders)
     if(NOT folder IN_LIST added)
@@ -13,9 +13,9 @@ endfunction()
 
 # collection_program(NAME "one line for people" SOURCES file... [LIBRARIES library...]
 #                    [DESTINATION directory])
-# Builds build/bin/NAME and installs it, in DESTINATION if it does not belong into the PATH. The target
-# is called NAME-program, since CMake keeps some names (install) for itself. The folder's
-# test/test_*.py run in CTest by themselves.
+# Builds build/bin/NAME and installs it, in DESTINATION if it should not be in the PATH. The target
+# is called NAME-program, because CMake reserves some names (install). Also adds the tests in the
+# folder's test/test_*.py.
 function(collection_program name summary)
     cmake_parse_arguments(PARSE_ARGV 2 arg "" "DESTINATION" "SOURCES;LIBRARIES")
     if(NOT arg_DESTINATION)
@@ -29,15 +29,15 @@ function(collection_program name summary)
     python_tests()
 endfunction()
 
-# Makes each test/test_*.py of this folder a test; a second call in the same folder adds nothing.
+# Makes each test/test_*.py of this folder a test. More calls in the same folder add nothing.
 function(python_tests)
     file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
     file(GLOB scripts CONFIGURE_DEPENDS test/test_*.py)
     foreach(script IN LISTS scripts)
         cmake_path(GET script STEM stem)
         if(NOT TEST ${folder}/${stem})
-            # -v tells what is left out, and why. -f ends the file at its first failure, which may have waited
-            # for long: so there is time to tell of it.
+            # -v shows which tests were skipped, and why. -f stops at the first failure: that may
+            # have waited long, and must be reported before CTest's time limit.
             add_test(NAME ${folder}/${stem} COMMAND python3 -B -m unittest -v -f ${stem})
             set(environment LC_ALL=C.UTF-8 COLLECTION_BIN=${CMAKE_BINARY_DIR}/bin
                 PYTHONPATH=${CMAKE_SOURCE_DIR}/testing:${CMAKE_CURRENT_SOURCE_DIR}/test)
@@ -59,7 +59,7 @@ function(unit_test name)
     add_test(NAME ${folder}/${name} COMMAND ${name})
 endfunction()
 
-# The list that ./run shows when it is asked for nothing.
+# Writes the list that ./run shows if it does not know a program.
 function(write_program_list)
     get_property(text GLOBAL PROPERTY program_list)
     file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/programs.tsv CONTENT "${text}")

@@ -18,14 +18,14 @@ static bool is_utf8()
     return result;
 }
 
-// The second set of control characters stands for ESC and another one. In UTF-8 its codes are also
-// parts of letters, but behind C2 they are such characters again.
+// A control character of the second set (80 to 9F) means ESC and another character. In UTF-8, these
+// bytes are also parts of letters, but after C2 they are such characters again.
 static std::string visible(std::string_view text)
 {
     static const bool utf8 = is_utf8();
-    constexpr char page_end = '\f'; // of a listing: to terminals, a line
+    constexpr char page_end = '\f'; // page end in listings; harmless
     std::string shown;
-    int rest = 0; // bytes of a letter that are still to come
+    int rest = 0; // bytes that remain of a letter
     for (size_t i = 0; i < text.size(); ++i) {
         auto c = static_cast<unsigned char>(text[i]);
         bool second_set = c >= 0x80 && c < 0xa0;
@@ -36,7 +36,7 @@ static std::string visible(std::string_view text)
         }
         rest = 0;
         if (utf8 && c == 0xc2 && i + 1 < text.size() && (text[i + 1] & 0xe0) == 0x80)
-            continue; // the next byte tells which
+            continue; // depends on the next byte
         if (second_set) {
             shown += "^[";
             shown += char(c - 0x40);
@@ -57,8 +57,8 @@ static ssize_t write_visible(void* stream, const char* text, size_t size)
     std::string shown = visible({text, size});
     for (std::string_view rest = shown; !rest.empty();) {
         ssize_t written = write(descriptor, rest.data(), rest.size());
-        if (written < 0) // also when a signal ends the waiting for a terminal that has been stopped
-            return 0;    // an error to this kind of stream
+        if (written < 0) // also if a signal interrupts the wait for a stopped terminal
+            return 0;    // means an error for this kind of stream
         rest.remove_prefix(size_t(written));
     }
     return ssize_t(size);
@@ -74,7 +74,7 @@ static void protect(FILE*& stream, int& descriptor, int buffering)
     }
 }
 
-// What has been opened as a path only can be neither read nor written, like what is closed.
+// A descriptor opened with O_PATH can't be read or written, like a closed one.
 void occupy_closed_streams()
 {
     for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
@@ -85,7 +85,7 @@ void occupy_closed_streams()
 void protect_standard_streams()
 {
     occupy_closed_streams();
-    // Of programs that run side by side, as under `make -j', whole lines mix.
+    // Keeps the lines of parallel programs whole, as under `make -j'.
     setvbuf(stderr, nullptr, _IOLBF, BUFSIZ);
     static int output = STDOUT_FILENO, errors = STDERR_FILENO;
     protect(stdout, output, _IOLBF);

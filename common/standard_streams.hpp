@@ -1,10 +1,10 @@
-// What is printed reaches a reader as text, and never a file that the program works on.
+// Makes printed text safe for terminals, and keeps it out of files that the program works on.
 #pragma once
 
-// From here on the standard streams show control characters as ^X where they lead to a terminal: names of
-// files and in objects may hold anything, also what a terminal takes for a command. Files and pipes get
-// what is written. A stream that was closed stays so: no file gets its number, and with it the output.
+// After this call, the standard streams show control characters as ^X on terminals, because names
+// of files and symbols can contain commands for a terminal. Files and pipes get the original text.
+// A closed stream stays closed: no other file gets its number, and so the output.
 void protect_standard_streams();
 
-// Only the last of it, for a program whose output may be anything.
+// Does only the last part, for a program that prints arbitrary data.
 void occupy_closed_streams();

@@ -1,32 +1,32 @@
-# What ./run and ./check share; they source this file from the top of the tree.
+# Shared by ./run and ./check, which source this file from the top of the tree.
 
-# Waits for other runs of them, which work in build/, too, until release_build or the end.
+# Locks build/ until release_build or the end. Waits while another run has the lock.
 lock_build() {
     mkdir -p build && touch build/lock || {
         echo "build/ has to be yours: if another user has made it, remove it" >&2
         exit 1
     }
     trap release_build EXIT
-    # By itself dash would end without the other trap, and bash go on when a builder has caught the signal.
+    # dash would otherwise skip the EXIT trap, and bash go on if a command caught the signal.
     trap 'exit 130' HUP INT
     exec 9>build/lock
     flock -n 9 || {
         echo "Waiting for another build ..." >&2
         flock 9
     }
-    # In a folder that was moved or copied, CMake would fail, or go on with the sources of the old place.
+    # If the tree was moved or copied, CMake would fail, or use the sources at the old path.
     home=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' build/CMakeCache.txt 2>/dev/null || :)
     [ -z "$home" ] || [ "$home" -ef . ] || find build -mindepth 1 ! -path build/lock -delete
 }
 
-# What root has built can be built on by the folder's owner.
+# After a build by root, the owner of the tree can still build.
 release_build() {
     [ "$(id -u)" -ne 0 ] || chown -R --reference=. build
     exec 9>&-
 }
 
-# Installs the Debian packages of packages.txt that are missing. A copy of the list in build/ tells
-# that all of them were there, so that this takes no time later.
+# Installs the missing Debian packages of packages.txt. A copy of the list in build/ records that
+# all of them are there, so that later runs skip this.
 install_packages() {
     cmp -s packages.txt build/packages.installed && return
     missing=

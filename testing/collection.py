@@ -1,4 +1,4 @@
-"""What the programs' tests share: finding the built programs and running them."""
+"""Shared by the programs' tests: finds the built programs and runs them."""
 
 import errno
 import os
@@ -10,19 +10,19 @@ import unittest
 BIN = os.environ.get("COLLECTION_BIN") or os.path.join(
     os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "build", "bin")
 
-# Seconds until a test gives up what it waits for. It only ends what hangs, before CTest's own limit
-# does: on a busy machine everything takes many times as long as it should. PATIENCE=5 in the environment
-# suits those who work on a program, and wait for its failures.
+# Seconds that a test waits for something. The limit is only for tests that hang, because a busy
+# machine can be very slow. It ends before CTest's own limit. While you work on a program, set
+# PATIENCE=5 in the environment to see failures sooner.
 PATIENCE = int(os.environ.get("PATIENCE", 120))
 
 
 def program(name):
-    """The path of a built program."""
+    """Return the path of a built program."""
     return os.path.join(BIN, name)
 
 
 def run(name, *arguments, **options):
-    """Run a built program to its end; its output and errors are bytes in the result."""
+    """Run a built program to its end. The result has its output and errors as bytes."""
     options.setdefault("stdin", subprocess.DEVNULL if "input" not in options else None)
     if options["stdin"] is None:
         del options["stdin"]
@@ -31,7 +31,7 @@ def run(name, *arguments, **options):
 
 
 def run_i386(command, **options):
-    """As subprocess.run for a program of i386, emulated where the kernel runs none."""
+    """Like subprocess.run, for an i386 program. Emulates it if the kernel can't run it."""
     options.setdefault("timeout", PATIENCE)
     try:
         return subprocess.run(command, **options)
@@ -42,10 +42,10 @@ def run_i386(command, **options):
 
 
 def wait_until(condition, what="such thing", pause=0.02):
-    """Call CONDITION until it returns something true, and return that.
+    """Call condition until it returns something true, and return that.
 
-    WHAT names it for those who wait in vain: a text, or a function that makes one when it is needed.
-    Between two calls, PAUSE seconds pass: 0 for a condition that does the waiting itself.
+    what is for the error message: a text, or a function that returns one. pause is the time
+    between two calls in seconds: 0 if condition waits itself.
     """
     end = time.monotonic() + PATIENCE
     while not (result := condition()):
@@ -56,7 +56,7 @@ def wait_until(condition, what="such thing", pause=0.02):
 
 
 class FolderTest(unittest.TestCase):
-    """A test with a folder of its own, which goes with it."""
+    """A test with its own folder, which is removed afterwards."""
 
     def setUp(self):
         folder = tempfile.TemporaryDirectory()
@@ -67,7 +67,7 @@ class FolderTest(unittest.TestCase):
         return os.path.join(self.folder, name)
 
     def write(self, name, contents):
-        """Make a file of bytes or text; returns its path."""
+        """Write a file of bytes or text, and return its path."""
         with open(self.path(name), "wb") as file:
             file.write(contents.encode() if isinstance(contents, str) else contents)
         return self.path(name)

@@ -1,4 +1,4 @@
-"""Namespaces of their own for tests that need a network, fixed paths or the rights of root."""
+"""Separate namespaces for tests that need a network, fixed paths or the rights of root."""
 
 import fcntl
 import os
@@ -11,8 +11,8 @@ import unittest
 UNSHARE = ["unshare", "--mount", "--pid", "--net", "--kill-child", "--mount-proc",
            *([] if os.geteuid() == 0 else ["--user", "--map-root-user"])]
 
-# A folder that is there everywhere, and where nobody keeps sources. The namespaces see an empty one
-# that goes with them.
+# A folder that exists everywhere, and never has sources in it. In the namespaces, it is an empty
+# folder in memory.
 MEMORY = "/boot"
 
 
@@ -25,9 +25,9 @@ needs_namespaces = unittest.skipUnless(_possible, "needs the right to make names
 
 
 def enter():
-    """Start this run again as the first process of new namespaces; its end ends all the others.
+    """Restart this test as the first process of new namespaces. Its end ends all others there.
 
-    True: there it is. False: there are none to be had. The network has the loopback device only.
+    Return True in the namespaces, which have only a loopback device, or False if there are none.
     """
     if not inside():
         if _possible:
@@ -53,7 +53,7 @@ def set_address(device, address):
 
 
 def replace_file(path, text):
-    """The file has this text for the programs of these namespaces."""
+    """Replace the file's text for the programs in these namespaces."""
     replacement = MEMORY + "/" + os.path.basename(path)
     with open(replacement, "w") as file:
         file.write(text)
@@ -61,7 +61,7 @@ def replace_file(path, text):
 
 
 class SilentNameServer:
-    """The one that all programs here ask; it never answers."""
+    """The name server in these namespaces. It never answers."""
 
     def __enter__(self):
         replace_file("/etc/resolv.conf", "nameserver 127.0.0.1\n")

@@ -62,7 +62,7 @@ FUNCTIONS = {
 
 
 def bind(kind, functions):
-    """Give the class KIND functions of the X libraries."""
+    """Add functions of the X libraries to the class kind."""
     libraries = {"XTest": "libXtst.so.6", "XFixes": "libXfixes.so.3"}
     for name, (result, *arguments) in functions.items():
         library = next((file for prefix, file in libraries.items() if name.startswith(prefix)), "libX11.so.6")
@@ -72,7 +72,7 @@ def bind(kind, functions):
 
 
 class VirtualDisplay:
-    """There is no window manager: windows are where and as large as the program wants them."""
+    """It has no window manager: windows have the place and size that the program chooses."""
 
     def __init__(self, screen="1000x800x24"):
         if not hasattr(VirtualDisplay, "XSync"):
@@ -94,7 +94,7 @@ class VirtualDisplay:
             self.server.wait()
 
     def kill(self):
-        """Let the display vanish."""
+        """End the display without warning."""
         self.XCloseDisplay(self.display)
         self.server.kill()
         self.server.wait()
@@ -110,7 +110,7 @@ class VirtualDisplay:
         return result
 
     def titles(self):
-        """The windows that can be seen, by title."""
+        """Return the visible windows by title."""
         children, count, found = POINTER(c_ulong)(), c_uint(), {}
         nothing = (c_ulong * 2)()
         self.sync()
@@ -129,7 +129,7 @@ class VirtualDisplay:
     wait_for = staticmethod(wait_until)
 
     def picture(self, window):
-        """The colours that the user sees: rows of (red, green, blue), 0 to 255."""
+        """Return the visible colours: rows of (red, green, blue), 0 to 255."""
         self.sync()
         size, screen, (left, top) = self.attributes(window), self.attributes(self.root), self.place(window)
         # Only what is on the screen can be read.
@@ -145,7 +145,7 @@ class VirtualDisplay:
         return [[palette[pixel] for pixel in row[:image.width]] for row in rows]
 
     def place(self, window):
-        """Where the window's upper left corner is on the screen."""
+        """Return the place of the window's upper left corner."""
         x, y = c_int(), c_int()
         self.XTranslateCoordinates(self.display, window, self.root, 0, 0, byref(x), byref(y), byref(c_ulong()))
         return x.value, y.value
@@ -167,7 +167,7 @@ class VirtualDisplay:
             for number in process.pid, self.server.pid:
                 with open(f"/proc/{number}/status") as file:
                     fields = dict(line.split(":", 1) for line in file)
-                yield fields["State"], fields["voluntary_ctxt_switches"]  # it has slept that often
+                yield fields["State"], fields["voluntary_ctxt_switches"]  # how often it has slept
         before = list(states())
         time.sleep(0.05)
         return all("S (sleeping)" in state for state, _ in before) and list(states()) == before
@@ -183,7 +183,7 @@ class VirtualDisplay:
         self.XTestFakeKeyEvent(self.display, self.keycode(key), down, 0)
 
     def key(self, key, *modifiers):
-        """Press the key called KEY, and Shift too if that gives it, while MODIFIERS are held down."""
+        """Press a key by its name, with Shift if it needs that, while modifiers are held down."""
         code, keysym = self.keycode(key), self.XStringToKeysym(key.encode())
         levels = [self.XkbKeycodeToKeysym(self.display, code, 0, level) for level in (0, 1)]
         if keysym not in levels[:1] and keysym in levels:
@@ -209,7 +209,7 @@ class VirtualDisplay:
         self.press(button, 0)
 
     def drag(self, button, *points):
-        """Hold BUTTON down at the first of POINTS, and release it at the last one."""
+        """Hold a button down at the first point, and release it at the last one."""
         self.point(*points[0])
         self.press(button)
         for point in points[1:]:
@@ -220,8 +220,8 @@ class VirtualDisplay:
 
 
 class WindowManager:
-    """Makes new windows fit the screen, unless the user has asked for their size, and lets no program change
-    one later. It works only while a test waits for it."""
+    """Makes new windows fit the screen, unless the user chose their size, and refuses later changes
+    by programs. It works only while a test waits for it."""
 
     def __init__(self, screen):
         self.screen = screen
@@ -233,7 +233,7 @@ class WindowManager:
         return self.screen.wait_for(lambda: self.work() and self.screen.titles().get(title), f"window called {title}")
 
     def wait_until_idle(self, process):
-        """Until the program waits for the user, and not for an answer of this."""
+        """Wait until the program waits for the user, and not for this window manager."""
         def is_idle():
             self.work()
             return self.screen.is_idle(process) and not self.screen.XPending(self.screen.display)
@@ -266,8 +266,8 @@ class WindowManager:
 
 
 class FittingManager(threading.Thread):
-    """Gives windows what they ask for, but first fits the old size to each change of their size hints, as
-    many window managers do. It works beside the test, by a connection of its own."""
+    """Gives windows the size that they request, but first adapts the old size to each change of
+    their size hints, as many window managers do. It has its own thread and connection."""
 
     def __init__(self, screen, window):
         super().__init__()
@@ -312,7 +312,7 @@ class FittingManager(threading.Thread):
 
 
 def read_picture(path):
-    """The comments of a P6 file, and its rows of (red, green, blue)."""
+    """Return the comments of a P6 file, and its rows of (red, green, blue)."""
     with open(path, "rb") as file:
         magic, width, height = file.readline().split()
         assert magic == b"P6"
