@@ -1,4 +1,4 @@
-// Marking what has changed (change_flags.hpp).
+// Marks changes for redisplay (change_flags.hpp).
 
 #include "display/change_flags.hpp"
 
@@ -42,7 +42,7 @@ void clear_marked_everywhere()
     redisplay_changes.marked_everywhere = 0;
 }
 
-// The change function of the variables that decide how text looks.
+// Called when a variable changes that affects the look of text.
 void mark_clip_changed_everywhere(Lisp_Object, Lisp_Object*, Lisp_Object, int)
 {
     mark_changed_everywhere(change_kind::clip);

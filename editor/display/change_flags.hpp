@@ -1,6 +1,6 @@
-// What has changed since it was last drawn. Code that changes something visible only marks the kind
-// of change, on the frame or device concerned or everywhere (mark_changed_everywhere); redisplay
-// looks at the marks and clears them.
+// Marks for what has changed since the last redisplay. Code that changes something visible marks
+// the kind of change on a frame, on a device, or everywhere (mark_changed_everywhere). Redisplay
+// reads the marks and clears them.
 #pragma once
 
 #include "core/services.hpp"
@@ -8,11 +8,11 @@
 struct device;
 struct frame;
 
-// The kinds are declared with the services, since the lower layers mark some of them. Each is a bit
-// in the change words of frames and devices, and in these.
+// Lower layers mark changes too, so core/services.hpp declares the kinds. Each kind is one bit in
+// the change words of frames and devices, and in these two words.
 struct redisplay_change_flags {
-    uint32_t dirty;             // somewhere
-    uint32_t marked_everywhere; // every frame and device has the bit
+    uint32_t dirty;             // set on at least one frame or device
+    uint32_t marked_everywhere; // set on every frame and device
 };
 extern redisplay_change_flags redisplay_changes;
 
@@ -22,5 +22,5 @@ template <class... Kind> constexpr uint32_t change_bits(Kind... kind)
 }
 
 void mark_frame_changed(frame* f, change_kind kind);
-void mark_device_changed(device* d, change_kind kind); // the device, and each of its frames
-void clear_marked_everywhere();                        // after frames or devices have come or gone
+void mark_device_changed(device* d, change_kind kind); // on the device and each of its frames
+void clear_marked_everywhere();                        // call after frames or devices come or go

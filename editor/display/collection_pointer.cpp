@@ -1,4 +1,4 @@
-// The shape of the mouse pointer while garbage is collected.
+// The mouse pointer during garbage collection.
 
 #include "core/collector.hpp"
 #include "core/define.hpp"
@@ -40,7 +40,7 @@ Lisp_Object show_collection_pointer(Lisp_Object x)
 }
 
 constinit forwarded_variable collection_pointer_variables[] = {
-    // The mouse pointer while garbage is collected, a glyph.
+    // The glyph for the mouse pointer during garbage collection.
     {"gc-pointer-glyph", gc_pointer_glyph},
 };
 

@@ -1,5 +1,5 @@
-// Colours and fonts of devices, and the specifiers that faces keep them in. A console type knows
-// how to make them; each device remembers by name what it has, and what it could not give.
+// Colour and font instances, and the specifiers that faces store them in. The console type makes
+// the instances. Each device caches them by name, and also caches failures.
 
 #include "display/color_font.hpp"
 
@@ -21,7 +21,7 @@ static constinit struct {
     symbol_global color_instance_p{"color-instance-p"}, font_instance_p{"font-instance-p"};
 } symbols;
 
-// What the console type of an instance can do; nothing for the null instances.
+// The operations of an instance's console type. The null instances have none.
 static const console_type_ops& ops_of(Lisp_Object device)
 {
     static constinit console_type_ops none{};
@@ -122,7 +122,7 @@ Lisp_Object make_color_instance(Lisp_Object name, Lisp_Object device, errb_mode 
     auto initialize = ops_of(device).color_init_op;
     if (!initialize)
         return nil;
-    // It belongs to the device only once there is something to release.
+    // Set the device only after success: the finalizer releases the colour on its device.
     Lisp_Object color = to_lisp(new_color(name, nil));
     gc_protect guard(color);
     if (!initialize(as<color_instance>(color), name, device, errb))
@@ -132,9 +132,9 @@ Lisp_Object make_color_instance(Lisp_Object name, Lisp_Object device, errb_mode 
 }
 
 // (make-color-instance NAME &optional DEVICE NO-ERROR)
-// Return the colour called NAME as it is on DEVICE, by default the selected one.
-// Errors are signalled, with NO-ERROR t ignored, and with another value of it
-// shown as warnings; then the result is nil.
+// Return the colour called NAME on DEVICE, by default the selected device.
+// If there is none, signal an error. With NO-ERROR t, return nil instead; with
+// any other non-nil value, also show a warning.
 static Lisp_Object make_color(Lisp_Object name, Lisp_Object device, Lisp_Object no_error)
 {
     check_string(name);
@@ -143,7 +143,7 @@ static Lisp_Object make_color(Lisp_Object name, Lisp_Object device, Lisp_Object 
 }
 
 // (color-instance-p OBJECT)
-// Return t if OBJECT is a colour of a device.
+// Return t if OBJECT is a colour instance.
 static Lisp_Object color_instance_p(Lisp_Object object)
 {
     return box_bool(is<color_instance>(object));
@@ -157,7 +157,7 @@ static Lisp_Object color_instance_name(Lisp_Object x)
 }
 
 // (color-instance-rgb-components COLOR-INSTANCE)
-// Return the red, green and blue part of COLOR-INSTANCE in a list, or nil if they are not known.
+// Return the red, green and blue components of COLOR-INSTANCE as a list, or nil if unknown.
 static Lisp_Object color_instance_rgb_components(Lisp_Object x)
 {
     color_instance* c = color_argument(x);
@@ -166,7 +166,7 @@ static Lisp_Object color_instance_rgb_components(Lisp_Object x)
 }
 
 // (valid-color-name-p COLOR &optional DEVICE)
-// Return t if DEVICE, by default the selected one, has a colour called COLOR.
+// Return t if COLOR is the name of a colour on DEVICE, by default the selected device.
 static Lisp_Object valid_color_name_p(Lisp_Object name, Lisp_Object device)
 {
     ::device* d = resolve_device_arg(device);
@@ -258,9 +258,9 @@ Lisp_Object make_font_instance(Lisp_Object name, Lisp_Object device, errb_mode e
 }
 
 // (make-font-instance NAME &optional DEVICE NO-ERROR)
-// Return the font called NAME as it is on DEVICE, by default the selected one.
-// Errors are signalled, with NO-ERROR t ignored, and with another value of it
-// shown as warnings; then the result is nil.
+// Return the font called NAME on DEVICE, by default the selected device.
+// If there is none, signal an error. With NO-ERROR t, return nil instead; with
+// any other non-nil value, also show a warning.
 static Lisp_Object make_font(Lisp_Object name, Lisp_Object device, Lisp_Object no_error)
 {
     if (no_error != nil && !is_string(name))
@@ -271,7 +271,7 @@ static Lisp_Object make_font(Lisp_Object name, Lisp_Object device, Lisp_Object n
 }
 
 // (font-instance-p OBJECT)
-// Return t if OBJECT is a font of a device.
+// Return t if OBJECT is a font instance.
 static Lisp_Object font_instance_p(Lisp_Object object)
 {
     return box_bool(is<font_instance>(object));
@@ -313,14 +313,14 @@ static Lisp_Object font_instance_proportional_p(Lisp_Object x)
 }
 
 // (font-instance-truename FONT-INSTANCE)
-// Return the full name of FONT-INSTANCE; the name it was made from may have been a pattern.
+// Return the full name of FONT-INSTANCE, even if it was made from a pattern.
 static Lisp_Object font_instance_truename(Lisp_Object x)
 {
     return font_truename(font_argument(x), errb_mode::signal);
 }
 
 // (font-instance-properties FONT-INSTANCE)
-// Return what the device tells of FONT-INSTANCE as an alist, or nil.
+// Return an alist of the properties that the device knows of FONT-INSTANCE, or nil.
 static Lisp_Object font_instance_properties(Lisp_Object x)
 {
     font_instance* f = font_argument(x);
@@ -329,7 +329,7 @@ static Lisp_Object font_instance_properties(Lisp_Object x)
 }
 
 // (list-fonts PATTERN &optional DEVICE)
-// Return a list of the names of fonts that match PATTERN on DEVICE, by default the selected one.
+// Return a list of the names of fonts that match PATTERN on DEVICE, by default the selected device.
 static Lisp_Object list_fonts(Lisp_Object pattern, Lisp_Object device)
 {
     check_string(pattern);
@@ -339,7 +339,7 @@ static Lisp_Object list_fonts(Lisp_Object pattern, Lisp_Object device)
 
 // ---- Specifiers that belong to faces
 
-// The instantiator [FACE PROPERTY], or [FACE] for the property that the specifier itself is.
+// Return the specifier for [FACE PROPERTY]. [FACE] means the property that X itself is.
 static Lisp_Object inherited_property(Lisp_Object x, Lisp_Object instantiator,
                                       const char* unattached)
 {
@@ -357,8 +357,7 @@ static Lisp_Object inherited_instance(Lisp_Object property, Lisp_Object domain, 
                                  depth);
 }
 
-// The instance called NAME from the cache of a device, made when it is asked for first. Failures
-// are remembered too.
+// Return the instance called NAME from the cache of a device, or make it. Failures are cached too.
 static Lisp_Object cached_instance(Lisp_Object name, Lisp_Object device, Lisp_Object cache,
                                    Lisp_Object (*make)(Lisp_Object name, Lisp_Object device,
                                                        errb_mode errb))
@@ -487,8 +486,8 @@ static constinit specifier_type_methods color_type{
 
 // (color-specifier-p OBJECT)
 // Return t if OBJECT is a specifier whose values are colours.
-// Its instantiators are names, colour instances, [] for the colour that a
-// terminal uses by itself, and [FACE] or [FACE PROPERTY] for that of a face,
+// An instantiator is a colour name, a colour instance, [] for the default
+// colour of a terminal, or [FACE] or [FACE PROPERTY] for the colour of a face,
 // where PROPERTY is `foreground' or `background'.
 static Lisp_Object color_specifier_p(Lisp_Object object)
 {
@@ -497,18 +496,17 @@ static Lisp_Object color_specifier_p(Lisp_Object object)
 
 // (font-specifier-p OBJECT)
 // Return t if OBJECT is a specifier whose values are fonts.
-// Its instantiators are names, font instances, and [FACE] for the font of a
-// face.
+// An instantiator is a font name, a font instance, or [FACE] for the font of
+// a face.
 static Lisp_Object font_specifier_p(Lisp_Object object)
 {
     return box_bool(is_specifier_of_type(object, font_type));
 }
 
 // (face-boolean-specifier-p OBJECT)
-// Return t if OBJECT is a specifier that tells whether a face has some attribute.
-// `underline' is one. Its instantiators are t, nil, and [FACE], [FACE
-// ATTRIBUTE] or [FACE ATTRIBUTE NEGATE] for what another face has, or with
-// NEGATE the opposite.
+// Return t if OBJECT is a specifier for an on-off attribute of faces, such as `underline'.
+// An instantiator is t, nil, or [FACE], [FACE ATTRIBUTE] or [FACE ATTRIBUTE
+// NEGATE] for the value in another face; a non-nil NEGATE inverts it.
 static Lisp_Object face_boolean_specifier_p(Lisp_Object object)
 {
     return box_bool(is_specifier_of_type(object, face_boolean_type));

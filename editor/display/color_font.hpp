@@ -1,4 +1,4 @@
-// Colours and fonts as one device has them.
+// Colour and font instances. Each belongs to one device.
 #pragma once
 
 #include "core/errors.hpp"
@@ -6,7 +6,7 @@
 
 struct color_instance : lcrecord_head {
     Lisp_Object instance_name, instance_device; // nil in the null instance
-    void* console_data;                         // the console type's own
+    void* console_data;                         // private to the console type
     static record_type_pair type;
 };
 
@@ -18,10 +18,10 @@ struct font_instance : lcrecord_head {
     static record_type_pair type;
 };
 
-// What a terminal uses by itself.
+// Stand for the colour and the font that a terminal uses by default.
 extern Lisp_Object null_color_instance, null_font_instance;
 
-// These give nil when the device has none of that name.
+// Both return nil when the device has no colour or font of that name.
 Lisp_Object make_color_instance(Lisp_Object name, Lisp_Object device, errb_mode errb);
 Lisp_Object make_font_instance(Lisp_Object name, Lisp_Object device, errb_mode errb);
 

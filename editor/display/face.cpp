@@ -25,7 +25,7 @@
 Lisp_Object default_face_object, modeline_face_object, left_margin_face_object,
     right_margin_face_object, text_cursor_face_object, pointer_face_object;
 
-// By name. Temporary faces live only as long as something else refers to them.
+// Hash tables by name. A temporary face exists only while something else refers to it.
 static Lisp_Object permanent_faces, temporary_faces;
 
 static constinit struct {
@@ -162,7 +162,7 @@ static Lisp_Object facep(Lisp_Object object)
 
 // (find-face FACE-OR-NAME)
 // Return the face called FACE-OR-NAME, or nil if there is none.
-// A face is returned as it is.
+// If FACE-OR-NAME is a face, return it.
 Lisp_Object find_face(Lisp_Object face_or_name)
 {
     if (is<face>(face_or_name))
@@ -173,8 +173,8 @@ Lisp_Object find_face(Lisp_Object face_or_name)
 }
 
 // (get-face FACE-OR-NAME)
-// Return the face called FACE-OR-NAME; it is an error if there is none.
-// A face is returned as it is.
+// Return the face called FACE-OR-NAME; signal an error if there is none.
+// If FACE-OR-NAME is a face, return it.
 Lisp_Object get_face(Lisp_Object face_or_name)
 {
     Lisp_Object found = find_face(face_or_name);
@@ -191,7 +191,7 @@ Lisp_Object face_name(Lisp_Object x)
 }
 
 // (built-in-face-specifiers)
-// Return a list of the properties of faces that are specifiers.
+// Return a list of the face properties that are stored as specifiers.
 static Lisp_Object built_in_face_specifiers()
 {
     Lisp_Object names = nil;
@@ -210,8 +210,8 @@ template <class Function> static void for_each_face(Function function)
 
 // (face-list &optional TEMPORARY)
 // Return a list of the names of all permanent faces.
-// With TEMPORARY t it has those of temporary faces instead, with any other
-// value but nil both.
+// If TEMPORARY is t, list the temporary faces instead; if it is any other
+// non-nil value, list both.
 static Lisp_Object face_list(Lisp_Object temporary)
 {
     Lisp_Object names = nil;
@@ -247,9 +247,9 @@ static Lisp_Object new_property_specifier(Lisp_Object x, face_property property)
 }
 
 // (make-face NAME &optional DOC-STRING TEMPORARY)
-// Return the face called NAME, a symbol; it is made if there is none.
-// DOC-STRING tells what the new face is for. With TEMPORARY it lives only as
-// long as something refers to it.
+// Return the face called NAME, a symbol; make it if it does not exist.
+// DOC-STRING describes the new face. A TEMPORARY face exists only while
+// something refers to it.
 Lisp_Object make_face(Lisp_Object name, Lisp_Object doc, Lisp_Object temporary)
 {
     check_symbol(name);
@@ -279,9 +279,9 @@ Lisp_Object make_face(Lisp_Object name, Lisp_Object doc, Lisp_Object temporary)
 }
 
 // (copy-face OLD-FACE NEW-NAME &optional LOCALE TAG-SET EXACT-P HOW-TO-ADD)
-// Give the face called NEW-NAME the properties of OLD-FACE, and return NEW-NAME.
-// The face is made if there is none, a temporary one if OLD-FACE is one. The
-// other arguments choose what is copied and how, as for `copy-specifier'.
+// Copy the properties of OLD-FACE to the face called NEW-NAME, and return NEW-NAME.
+// If there is none, make one, temporary if OLD-FACE is. The other arguments
+// select what to copy and how, as for `copy-specifier'.
 static Lisp_Object copy_face(Lisp_Object old_face, Lisp_Object new_name, Lisp_Object locale,
                              Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {
@@ -311,7 +311,7 @@ static bool is_frame_resource(face_property property)
            property == face_property::font;
 }
 
-// Gives a property of the default face to the window system's widget behind the frame.
+// Pass a property of the default face to the frame's widget on the window system.
 static void refresh_frame_face_property(frame* f, face_property property)
 {
     auto update = f->type_ops->frame_default_face_op;
@@ -330,7 +330,7 @@ static void refresh_frame_face_property(frame* f, face_property property)
     if (property == face_property::background && f->type_ops->toolbar_redraw_frame_op)
         f->type_ops->toolbar_redraw_frame_op(f);
     if (property == face_property::font)
-        request_frame_char_size(f, f->cols, f->rows, false); // now of other characters
+        request_frame_char_size(f, f->cols, f->rows, false); // keep the size in characters
 }
 
 void refresh_frame_face_properties(frame* f)
@@ -370,7 +370,7 @@ static bool refers_to_face(Lisp_Object instantiator, Lisp_Object face)
     return first == face || first == as<::face>(face)->face_name;
 }
 
-// A change of the one can be a change of the other, in a face that inherits.
+// Whether a face can inherit one of these properties from the other one of another face.
 static bool are_related(face_property a, face_property b)
 {
     auto is_color = [](face_property p) {
@@ -497,7 +497,7 @@ void register_variables_faces()
     }
 }
 
-// (TAG . INSTANTIATOR) in front of INST_LIST, if there are such consoles in this program.
+// Add (TAG . INSTANTIATOR) to the front of INST_LIST, if this program has such consoles.
 static Lisp_Object add_for_console_type(Lisp_Object type, Lisp_Object instantiator,
                                         Lisp_Object inst_list)
 {

@@ -1,4 +1,4 @@
-// Faces, and the cache of what they come to in a window.
+// Faces, and each window's cache of their values.
 #pragma once
 
 #include "core/dynarr.hpp"
@@ -23,7 +23,7 @@ enum class face_property {
 
 struct face : lcrecord_head {
     Lisp_Object face_name, face_doc;
-    int32_t face_flags; // bit 0: changed since redisplay last looked
+    int32_t face_flags; // bit 0: changed since the last redisplay
     Lisp_Object property_specs[int(face_property::count)];
     Lisp_Object face_plist;
     Lisp_Object font_warned;
@@ -35,7 +35,7 @@ constexpr int property_bit(face_property property)
     return 1 << int(property);
 }
 
-// The boolean properties, as the drawing code sees them.
+// The boolean properties as bits of face_cache_element::attribute_bits.
 constexpr uint8_t attribute_of(face_property property)
 {
     return uint8_t(1 << (int(property) - int(face_property::underline)));
@@ -49,20 +49,18 @@ enum face_attribute : uint8_t {
     attribute_reverse = attribute_of(face_property::reverse),
 };
 
-// How text looks that is drawn in a face, or in several merged. The values are instances, or the
-// unbound marker.
+// The look of text in one face, or in several merged ones. A value may be the unbound marker.
 struct face_cache_element {
-    Lisp_Object cached_face; // the unbound marker when several faces are merged
+    Lisp_Object cached_face; // the unbound marker for merged faces
     Lisp_Object fg_color, bg_color, font_inst, display_table_instance, bg_pixmap_instance;
-    Dynarr<int> merged_indices; // of the elements merged here, those that win first
-    uint16_t specified_bits;    // property_bit of those that the face has itself, not by a fallback
-    uint8_t attribute_bits;     // face_attribute
-    bool is_changed;            // since the window was last drawn
+    Dynarr<int> merged_indices;    // of the merged elements, highest priority first
+    uint16_t specified_bits;       // property_bit of each property that the face itself specifies
+    uint8_t attribute_bits;        // bits of face_attribute
+    bool is_changed;               // since the window was last drawn
     bool is_updated, font_current; // in this pass of redisplay
 
-    // What the drawing code wants to know.
     bool has(face_attribute attribute) const { return attribute_bits & attribute; }
-    // Terminals exchange the colours themselves.
+    // For window systems. A terminal exchanges the colours itself.
     Lisp_Object foreground() const { return has(attribute_reverse) ? bg_color : fg_color; }
     Lisp_Object background() const { return has(attribute_reverse) ? fg_color : bg_color; }
     bool changed() const { return is_changed; }
@@ -78,18 +76,17 @@ extern Lisp_Object default_face_object, modeline_face_object, left_margin_face_o
 Lisp_Object find_face(Lisp_Object face_or_name);
 Lisp_Object get_face(Lisp_Object face_or_name);
 Lisp_Object make_face(Lisp_Object name, Lisp_Object doc, Lisp_Object temporary);
-face_property face_property_of(Lisp_Object symbol); // face_property::count: none
+face_property face_property_of(Lisp_Object symbol); // face_property::count if there is none
 inline bool is_boolean_property(face_property property)
 {
     return property >= face_property::underline && property <= face_property::reverse;
 }
-// The value of a face's property in DOMAIN. Without a font it is the null font instance, after a
-// warning.
+// The value of a face property in DOMAIN. Without a font, warn once and return the null instance.
 Lisp_Object instantiate_face_property(Lisp_Object face, face_property property,
                                       Lisp_Object matchspec, Lisp_Object domain, errb_mode errb,
                                       bool no_fallback, int depth);
 void note_face_property_changed(Lisp_Object face, Lisp_Object property, Lisp_Object locale);
-void refresh_frame_face_properties(frame* f); // gives the default face's to a frame's widget
+void refresh_frame_face_properties(frame* f); // passes the default face's to F's widget
 inline Lisp_Object face_spec(Lisp_Object f, face_property property)
 {
     return as<face>(f)->property_specs[int(property)];
@@ -97,19 +94,19 @@ inline Lisp_Object face_spec(Lisp_Object f, face_property property)
 
 int face_cache_index_for_face(window* w, Lisp_Object face);
 int face_cache_index_for_extents(window* w, extent_span_view* view);
-struct font_instance* face_cache_font(window* w, int index); // brought up to date first
+struct font_instance* face_cache_font(window* w, int index); // updates the element first
 void reset_face_cache(window* w);
 void mark_face_cache_not_updated(window* w); // before the window is redrawn
-void mark_face_cache_clean(window* w);       // and after it
+void mark_face_cache_clean(window* w);       // after the window is redrawn
 void mark_all_faces_unchanged();             // after a complete pass of redisplay
 void mark_face_cache(face_cache* cache, mark_function mark);
 void free_face_cache(face_cache* cache);
 void define_face_cache_symbols();
 void default_face_metrics(Lisp_Object domain, int* ascent, int* descent, int* height, int* width,
-                          bool* proportional); // any may be null
+                          bool* proportional); // each pointer may be null
 void default_face_char_metrics(Lisp_Object domain, int* height, int* width);
-// What the Lisp library does about the faces of a new device or frame, and of the first device on a
-// window system.
+// These call the Lisp library to set up the faces of a new device or frame. init_global_faces is
+// for the first device on a window system.
 void init_global_faces();
 void init_device_faces(device* d);
 void init_frame_faces(frame* f);

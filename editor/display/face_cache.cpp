@@ -1,6 +1,5 @@
-// How faces look in a window. Redisplay merges the faces of all extents over a piece of text; each
-// window remembers what the faces in it and their merges come to, and runes carry the index of
-// that.
+// The face cache of a window. Redisplay merges the faces of all extents over a piece of text. The
+// cache holds the values of each face and of each merge, and a rune holds the index of its element.
 
 #include "core/allocate.hpp"
 #include "core/lists.hpp"
@@ -65,7 +64,7 @@ static void refresh_font(face_cache_element& e, window* w)
 
 font_instance* face_cache_font(window* w, int index)
 {
-    // A copy, since the cache may grow meanwhile.
+    // Work on a copy, because the cache may grow meanwhile.
     face_cache_element e = (*w->face_cache)[index];
     refresh_font(e, w);
     (*w->face_cache)[index] = e;
@@ -122,7 +121,7 @@ int face_cache_index_for_face(window* w, Lisp_Object face)
         return 0;
     face_cache& cache = *w->face_cache;
     if (cache.cur == 0 && face != default_face_object)
-        reset_face_cache(w); // the first elements have their places
+        reset_face_cache(w); // puts the default and modeline faces first
     int index = 0;
     while (index < cache.cur && cache[index].cached_face != face)
         ++index;
@@ -140,7 +139,7 @@ int face_cache_index_for_face(window* w, Lisp_Object face)
 
 // ---- Merged faces
 
-// What E has not got yet, it takes from the element at INDEX.
+// Copy the properties that E lacks.
 static void merge_element(face_cache_element& e, const face_cache_element& from)
 {
     int taken = from.specified_bits & ~e.specified_bits;
@@ -200,7 +199,7 @@ int face_cache_index_for_extents(window* w, extent_span_view* view)
     }
     if (indices.cur == 0)
         return default_face_index;
-    face_cache_index_for_face(w, default_face_object); // for what none of them tells
+    face_cache_index_for_face(w, default_face_object); // for properties that none of them specifies
     return merged_element_index(w, indices);
 }
 

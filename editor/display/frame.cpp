@@ -1,4 +1,4 @@
-// The frame record, making and deleting frames, and which one is selected.
+// The frame record, and how frames are made, deleted and selected.
 
 #include "display/frame.hpp"
 
@@ -268,7 +268,7 @@ static Lisp_Object name_of_new_frame(Lisp_Object props)
     if (name == unbound_marker)
         name = is_string(default_frame_name) ? default_frame_name : string_from_zstring("quill");
     check_string(name);
-    // Names are also those of resources, whose parts are divided by periods.
+    // Frame names are also resource names, where a period separates the parts.
     if (std::memchr(as_string(name).data, '.', size_t(as_string(name).size)))
         signal_error_with_object(". not allowed in frame names", name);
     return name;
@@ -353,10 +353,9 @@ static void run_creation_hooks(const frame* f, bool first_on_device, bool first_
 static Lisp_Object end_unfinished_frame(Lisp_Object frame);
 
 // (make-frame &optional PROPS DEVICE)
-// Make a frame on DEVICE, by default the selected one, and return it.
-// PROPS is a property list or an alist; see `set-frame-properties'. The
-// properties in `default-frame-plist' hold where PROPS does not say
-// otherwise.
+// Make a frame on DEVICE, by default the selected device, and return it.
+// PROPS is a property list or an alist; see `set-frame-properties'. For
+// properties that are not in PROPS, `default-frame-plist' applies.
 Lisp_Object make_frame(Lisp_Object props, Lisp_Object device)
 {
     int depth = binding_depth();
@@ -425,7 +424,7 @@ static void refuse_deletion(frame* f, bool force)
     });
 }
 
-// The hooks may delete the frame themselves: then this is false.
+// Return false if a hook deleted the frame.
 static bool run_deletion_hooks(const frame* f)
 {
     Lisp_Object device = f->owner_device, console = as<::device>(device)->console;
@@ -463,7 +462,7 @@ static void select_another_frame(frame* f)
         select_window(resolve_frame_arg(successor)->selected_win);
     if (d->selected_frame != frame)
         return;
-    // The device is not selected, or no longer.
+    // If another device is selected, this device still refers to the frame.
     if (successor == nil || as<::frame>(successor)->owner_device != f->owner_device)
         successor = step_frame_cycle(frame, t, f->owner_device);
     if (successor != nil && successor != frame)
@@ -524,7 +523,7 @@ static void end_frame(frame* f)
     f->type_ops = &dead_console_type;
 }
 
-// After an error on the way, nothing shows a frame that is still listed.
+// Delete a frame whose creation was interrupted by an error.
 static Lisp_Object end_unfinished_frame(Lisp_Object frame)
 {
     int depth = binding_depth();
@@ -550,11 +549,11 @@ void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool fro
     if (!run_deletion_hooks(f))
         return;
 
-    // A frame that is deleted in part could be neither drawn nor deleted again.
+    // Prevent quitting: a frame that is half deleted could be neither drawn nor deleted again.
     int depth = binding_depth();
     begin_no_quit_check();
     Lisp_Object minibuffer = f->has_minibuffer ? f->minibuf_win : nil;
-    // Who works at another device goes on with that: his keys are no answer.
+    // Whether the user was answering a question, whose new window must then be selected.
     bool was_answered =
         !from_device_deletion && selected_window_or_nil() == active_minibuffer_window();
     for (Lisp_Object* focus : {&d->focus_frame, &d->focus_selected_frame, &d->focus_given_frame})
@@ -569,8 +568,8 @@ void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool fro
     unwind_to_depth(depth);
 }
 
-// Who deletes the only window at a terminal or display would sit there without the editor, and without the texts that
-// he has not saved, while others go on with it.
+// Refuse to delete the last frame of a device, because its user would lose the editor without being
+// asked about unsaved buffers.
 void delete_frame_with_last_window(frame* f, bool force)
 {
     Lisp_Object frame = to_lisp(f);
@@ -581,7 +580,7 @@ void delete_frame_with_last_window(frame* f, bool force)
 }
 
 // (delete-frame &optional FRAME FORCE)
-// Delete FRAME, by default the selected one, and with the last frame of a device the device too.
+// Delete FRAME, by default the selected one, and its device if that has no other frame.
 // The last visible frame is deleted only when FORCE is non-nil.
 static Lisp_Object delete_frame(Lisp_Object frame, Lisp_Object force)
 {
@@ -593,7 +592,7 @@ static Lisp_Object delete_frame(Lisp_Object frame, Lisp_Object force)
 // ---- Other primitives
 
 // (framep OBJECT)
-// Return t if OBJECT is a frame, deleted or not.
+// Return t if OBJECT is a frame, even a deleted one.
 static Lisp_Object framep(Lisp_Object x)
 {
     return box_bool(is_frame(x));
@@ -607,7 +606,7 @@ static Lisp_Object frame_live_p(Lisp_Object x)
 }
 
 // (select-frame FRAME)
-// Select FRAME, and with it its selected window.
+// Select FRAME and its selected window.
 // Return FRAME.
 Lisp_Object select_frame(Lisp_Object frame)
 {
@@ -624,7 +623,7 @@ static Lisp_Object selected_frame_of_device(Lisp_Object device)
 }
 
 // (last-nonminibuf-frame &optional CONSOLE)
-// Return the frame of CONSOLE that was selected last and does not only have a minibuffer.
+// Return the last selected frame of CONSOLE that has more than a minibuffer.
 // CONSOLE is by default the selected one.
 static Lisp_Object last_nonminibuf_frame(Lisp_Object console)
 {
@@ -663,7 +662,7 @@ static Lisp_Object set_frame_selected_window(Lisp_Object frame, Lisp_Object wind
 }
 
 // (frame-modified-tick &optional FRAME)
-// Return a number that grows whenever something on FRAME, by default the selected one, changes.
+// Return a counter that increases with every change on FRAME, by default the selected one.
 static Lisp_Object frame_modified_tick(Lisp_Object frame)
 {
     return box_int(resolve_frame_arg(frame)->change_tick);
@@ -679,8 +678,8 @@ constinit primitive frame_primitives[] = {
     {"selected-frame", selected_frame_of_device, required(0)},
     {"last-nonminibuf-frame", last_nonminibuf_frame, required(0)},
     // (frame-root-window &optional FRAME)
-    // Return the window that fills FRAME, but for its minibuffer.
-    // It may be divided into others.
+    // Return the window that fills FRAME, except for its minibuffer.
+    // It may be divided into smaller windows.
     {"frame-root-window", frame_field<&frame::root_win>, required(0)},
     // (frame-selected-window &optional FRAME)
     // Return the selected window of FRAME.
@@ -711,18 +710,18 @@ constinit forwarded_variable frame_variables[] = {
     {"mouse-leave-frame-hook", mouse_leave_frame_hook},
     // Functions called with each frame that appears on the screen.
     {"map-frame-hook", map_frame_hook},
-    // Functions called with each frame that vanishes from the screen.
+    // Functions called with each frame that disappears from the screen.
     {"unmap-frame-hook", unmap_frame_hook},
     // *Non-nil allows deleting the last visible frame.
     {"allow-deletion-of-last-visible-frame", allow_deletion_of_last_visible_frame},
-    // The function called with each motion of the mouse, or nil.
-    // It gets the event.
+    // The function called for each motion of the mouse, or nil.
+    // Its argument is the event.
     {"mouse-motion-handler", mouse_motion_handler},
-    // Non-nil means that all minibuffer windows show the same.
+    // Non-nil means that all minibuffer windows show the same text.
     {"synchronize-minibuffers", synchronize_minibuffers},
-    // The name of frames that are made without one.
+    // The name of new frames for which no name is given.
     {"default-frame-name", default_frame_name},
-    // Property list for new frames, used where `make-frame' is not told otherwise.
+    // Property list for new frames; the arguments of `make-frame' override it.
     {"default-frame-plist", default_frame_plist},
 };
 

@@ -1,4 +1,4 @@
-// Frames: what the user sees as a window of the window system, or a terminal's whole screen.
+// Frames: top-level windows of the window system, or a terminal's whole screen.
 #pragma once
 
 #include "console/device.hpp"
@@ -8,16 +8,16 @@
 struct frame : lcrecord_head {
     console_type_ops* type_ops;
     int32_t rows, cols;
-    int32_t px_height, px_width; // of a terminal: rows and columns
+    int32_t px_height, px_width; // on a terminal: rows and columns
     int32_t border_px;
-    int32_t toolbar_px[4];              // what the toolbar at each side takes from the windows
-    int32_t pending_rows, pending_cols; // a size change that waits
+    int32_t toolbar_px[4];              // pixels that each toolbar takes from the windows
+    int32_t pending_rows, pending_cols; // a size change that waits for the end of redisplay
     int32_t change_tick;
-    int32_t text_area_offset_y; // pixels of the window system's widgets above the text
+    int32_t text_area_offset_y; // height of the window system's widgets above the text
     bool scrollbars_left, scrollbars_top;
     window_scrollbar_record *vscrollbar_pool, *hscrollbar_pool;
     Lisp_Object toolbar_state[4];
-    void* type_data; // the console type's own
+    void* type_data; // private to the console type
     Lisp_Object owner_device;
     Lisp_Object frame_name;
     Lisp_Object focus_target;
@@ -27,7 +27,7 @@ struct frame : lcrecord_head {
     Lisp_Object pointer_instance, icon_instance;
     Lisp_Object menubar_state;
     cached_values<frame_value> cached;
-    int32_t visibility;    // above 0: visible; below: hidden; 0: not visible
+    int32_t visibility;    // above 0: visible; below 0: covered; 0: not on the screen
     uint32_t changes : 13; // one bit for each change_kind
     uint32_t created : 1, dead : 1, iconified : 1, clear : 1, has_minibuffer : 1, unsplittable : 1,
         face_cache_reset : 1, size_change_pending : 1;
@@ -38,7 +38,7 @@ struct frame : lcrecord_head {
     bool has_toolbars() const { return type_ops->toolbar_output_frame_op; } // not on terminals
 };
 
-extern int frame_display_in_progress; // a frame is being drawn: its size changes wait
+extern int frame_display_in_progress; // above 0 while a frame is drawn, which delays size changes
 
 inline device* device_of(const frame* f)
 {
@@ -56,7 +56,7 @@ bool is_window_system_frame(const frame* f); // on an X display
 bool is_terminal_frame(const frame* f);
 bool is_stream_frame(const frame* f);
 
-// All frames: consoles, their devices and their frames, each in list order.
+// Call FUNCTION for every frame, in the order of the console, device and frame lists.
 template <class Function> void for_every_frame(Function function)
 {
     for_each_device([&](device* d) {
@@ -72,12 +72,12 @@ frame* device_selected_frame_or_error(device* d);
 Lisp_Object frame_first_leaf(frame* f);
 Lisp_Object frame_selected_window(Lisp_Object frame);
 void set_frame_selected_window_raw(frame* f, Lisp_Object window);
-void select_frame_record(Lisp_Object frame); // for select_window, which everybody else calls
-// The cursor of the selected frame is in a minibuffer window on this one.
+void select_frame_record(Lisp_Object frame); // only select_window calls this
+// Whether the device's selected frame has no minibuffer of its own, and uses one on F.
 bool frame_hosts_selected_minibuffer_p(frame* f);
 Lisp_Object find_frame_if(bool (*predicate)(Lisp_Object frame, void* data), void* data);
 
-void create_minibuffer_window(frame* f); // of its own
+void create_minibuffer_window(frame* f); // gives F its own minibuffer window
 Lisp_Object make_frame(Lisp_Object props, Lisp_Object device);
 void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool from_io_error);
 void delete_frame_with_last_window(frame* f, bool force);
@@ -101,20 +101,20 @@ void frame_icon_glyph_changed(Lisp_Object glyph, Lisp_Object property, Lisp_Obje
 
 // ---- Sizes (frame_size.cpp)
 
-// DELAY: not before the frame's next redisplay ends.
+// DELAY: change the size only after the frame's next redisplay.
 void request_frame_size(frame* f, int rows, int columns, bool delay);
 void request_frame_char_size(frame* f, int columns, int rows, bool pretend);
 void place_windows_beside_toolbars(frame* f);
-// The border, and what is left of a column or line where the user or the window manager has chosen the
-// size. Terminals have none.
+// The border, and the rest of a column or line where the user or the window manager chose the size.
+// Terminals have none.
 int space_right_of_windows(const frame* f);
 int space_below_windows(const frame* f);
-void make_room_for_line_ends(); // when the glyphs there have changed
+void make_room_for_line_ends(); // call after a truncation or continuation glyph changed
 void begin_frame_display();
 void end_frame_display(frame* f);
 void end_all_frame_displays();
 void frame_pixels_to_chars(frame* f, int width, int height, int* columns, int* rows);
 void frame_chars_to_pixels(frame* f, int columns, int rows, int* width, int* height);
-// The pixel size of the nearest frame of whole characters at or below the given one.
+// Round a pixel size down to the nearest one that holds whole characters.
 void round_frame_pixel_size(frame* f, int width, int height, int* rounded_width,
                             int* rounded_height);

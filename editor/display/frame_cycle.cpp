@@ -1,4 +1,4 @@
-// The cyclic order of frames, and which of them and of the devices take part in it.
+// The cyclic order of frames, and which frames and devices take part in it.
 
 #include "core/errors.hpp"
 #include "core/services.hpp"
@@ -81,7 +81,7 @@ bool device_matches_frame_spec(Lisp_Object frame, Lisp_Object device, Lisp_Objec
     return !is_symbol(spec) || !valid_console_type_p(spec) || type == spec;
 }
 
-// Calls FUNCTION on the frames of all devices that match until it returns true.
+// Call FUNCTION for the frames of all matching devices, until it returns true.
 template <class Function>
 static bool visit_frames(frame* start, Lisp_Object device_spec, Function function)
 {
@@ -97,13 +97,13 @@ static bool visit_frames(frame* start, Lisp_Object device_spec, Function functio
 
 // (next-frame &optional FRAME FRAMETYPE DEVICE-SPEC)
 // Return the frame after FRAME, by default the selected one, in the cyclic order.
-// FRAMETYPE says which frames count: `visible', `iconic', `invisible',
-// `visible-iconic' or `invisible-iconic' those in such a state; the same with
-// `-nomini' appended, or `nomini' alone, leaves out frames that only have a
-// minibuffer, as nil does; a window means the frames that use it as their
-// minibuffer; 0 is `visible-iconic', and t means all. DEVICE-SPEC is a
-// device, a console, a console type, `window-system', nil for the console of
-// FRAME, or t for all devices.
+// FRAMETYPE selects frames by their state: `visible', `iconic', `invisible',
+// `visible-iconic' or `invisible-iconic'. Append `-nomini' to exclude frames
+// that have only a minibuffer; `nomini' alone or nil excludes only these. 0
+// means `visible-iconic', t means all frames, and a window means the frames
+// that use it as their minibuffer. DEVICE-SPEC is a device, a console, a
+// console type, `window-system', nil for the console of FRAME, or t for all
+// devices.
 Lisp_Object step_frame_cycle(Lisp_Object frame, Lisp_Object frame_type, Lisp_Object device_spec)
 {
     ::frame* start = resolve_frame_arg(frame);

@@ -1,5 +1,5 @@
-// The properties of a frame. Some are kept here, some by the console type, and some are the values
-// that specifiers, glyphs and faces have on the frame; the others form a plain list.
+// The properties of a frame. Some are its fields, some belong to the console type, and some are the
+// values of specifiers, glyphs and faces on the frame. The others are in a property list.
 
 #include "core/errors.hpp"
 #include "core/lists.hpp"
@@ -43,7 +43,7 @@ static bool names_glyph(Lisp_Object property)
     return is_symbol(property) && get(property, symbols.const_glyph_variable, nil) != nil;
 }
 
-// [FACE PROPERTY]
+// Whether PROPERTY has the form [FACE PROPERTY].
 static bool names_face_property(Lisp_Object property)
 {
     return is_vector(property) && as_vector(property).size == 2;
@@ -106,13 +106,13 @@ static void set_property(frame* f, Lisp_Object property, Lisp_Object value)
 
 // (set-frame-properties FRAME PLIST)
 // Change properties of FRAME, by default the selected one.
-// PLIST is a property list. Beside those that the window system knows, these
-// have a meaning:
+// PLIST is a property list. The window system knows some properties; these have
+// a meaning everywhere:
 //  minibuffer        t: a minibuffer of its own; a window: the minibuffer of another frame.
 //  unsplittable      non-nil: its window cannot be split.
-//  buffer-predicate  a function of a buffer, nil for those that `other-buffer' should not propose.
-//  the variable of a specifier: its value on FRAME.
-//  the variable of a glyph: its image on FRAME.
+//  buffer-predicate  a function; `other-buffer' skips the buffers for which it returns nil.
+//  a variable that holds a specifier: its value on FRAME.
+//  a variable that holds a glyph: its image on FRAME.
 //  [FACE PROPERTY]: that property of the face on FRAME.
 Lisp_Object set_frame_properties(Lisp_Object frame, Lisp_Object plist)
 {
@@ -140,7 +140,7 @@ Lisp_Object set_frame_properties(Lisp_Object frame, Lisp_Object plist)
     return nil;
 }
 
-// ---- Asking
+// ---- Reading
 
 static Lisp_Object minibuffer_property(const frame* f)
 {

@@ -1,5 +1,5 @@
-// The size of a frame, in characters and in pixels, and what its windows get of it. While a frame
-// is being drawn or garbage is collected, size changes wait.
+// The size of a frame, in characters and in pixels, and the part of it that its windows get. Size
+// changes wait while a frame is drawn, and during garbage collection.
 
 #include "core/collector.hpp"
 #include "core/errors.hpp"
@@ -18,7 +18,7 @@ static int cached_number(frame* f, frame_value which)
     return is_integer(value) ? std::max(unbox_int(value), 0) : 0;
 }
 
-// What the frame's size in pixels has for a toolbar at that side, whether there is one or not.
+// Pixels that the frame reserves for a toolbar at that side, even if none is shown.
 static int toolbar_size(frame* f, toolbar_position side)
 {
     if (!f->has_toolbars() || f->cached[int(frame_value::top_toolbar_visible_p) + int(side)] == nil)
@@ -28,7 +28,7 @@ static int toolbar_size(frame* f, toolbar_position side)
 
 struct frame_metrics {
     int height, width; // of a character
-    int line_end; // the column at the end of lines, which truncation and continuation glyphs need
+    int line_end;      // of the last column, which must hold the truncation and continuation glyphs
 
     explicit frame_metrics(frame* f)
     {
@@ -36,7 +36,7 @@ struct frame_metrics {
         height = std::max(height, 1);
         line_end = width = std::max(width, 1);
         if (is_terminal_frame(f))
-            return; // they have so many columns and no more
+            return; // the number of columns is fixed
         for (built_in_glyph glyph : {built_in_glyph::truncation, built_in_glyph::continuation})
             line_end = std::max(line_end, glyph_pixel_width(built_in_glyphs[int(glyph)],
                                                             default_face_index, f->selected_win));
@@ -45,8 +45,8 @@ struct frame_metrics {
 
 // ---- Changing the size
 
-// The last window's toolbars may be smaller than what the frame has room for, or larger: the text
-// gets the rest.
+// The last window's toolbars may be smaller or larger than the room that the frame reserves for
+// them. The text gets the difference.
 static int unused_toolbar_size(frame* f, toolbar_position side)
 {
     return toolbar_size(f, side) - f->toolbar_px[int(side)];
@@ -83,7 +83,7 @@ static void set_text_width(frame* f, int width)
         resize_window_width(f->minibuf_win, width, false);
 }
 
-// Of the windows; toolbars that are not there leave theirs besides.
+// The width of the windows, with the room of toolbars that are not shown.
 static int text_width(frame* f, int columns)
 {
     frame_metrics character(f);
@@ -114,7 +114,7 @@ static void change_frame_size_now(frame* f, int rows, int cols)
     f->rows = rows;
     f->cols = cols;
     if (is_terminal_frame(f)) {
-        // The screen may be larger, or have been: what is beside the frame belongs to no window.
+        // If the screen is or was larger than the frame, clear it: no window draws the rest.
         f->clear |= f->px_height != rows || f->px_width != cols;
         f->px_height = rows;
         f->px_width = cols;
@@ -201,7 +201,7 @@ struct pixel_size {
     int width, height;
 };
 
-// What a frame has besides whole characters.
+// The pixels of a frame that are not for text: borders, scrollbars and toolbars.
 static pixel_size space_besides_text(frame* f)
 {
     auto toolbars = [f](toolbar_position a, toolbar_position b) {
@@ -239,7 +239,7 @@ void round_frame_pixel_size(frame* f, int width, int height, int* rounded_width,
 
 // ---- Primitives
 
-// A frame of more lines or columns than that has no pixels that could be counted.
+// Keeps the size in pixels from overflowing.
 constexpr int largest_size = 32767;
 
 static int size_argument(Lisp_Object size)
@@ -250,7 +250,7 @@ static int size_argument(Lisp_Object size)
 
 // (set-frame-height FRAME LINES &optional PRETEND)
 // Make FRAME, by default the selected one, LINES lines high.
-// Return it. With PRETEND non-nil, only the editor takes it to be that high.
+// Return it. With PRETEND non-nil, the window on the screen keeps its size.
 static Lisp_Object set_frame_height(Lisp_Object frame, Lisp_Object lines, Lisp_Object pretend)
 {
     ::frame* f = resolve_frame_arg(frame);
@@ -260,7 +260,7 @@ static Lisp_Object set_frame_height(Lisp_Object frame, Lisp_Object lines, Lisp_O
 
 // (set-frame-width FRAME COLS &optional PRETEND)
 // Make FRAME, by default the selected one, COLS columns wide.
-// Return it. With PRETEND non-nil, only the editor takes it to be that wide.
+// Return it. With PRETEND non-nil, the window on the screen keeps its size.
 static Lisp_Object set_frame_width(Lisp_Object frame, Lisp_Object columns, Lisp_Object pretend)
 {
     ::frame* f = resolve_frame_arg(frame);
@@ -270,7 +270,7 @@ static Lisp_Object set_frame_width(Lisp_Object frame, Lisp_Object columns, Lisp_
 
 // (set-frame-size FRAME COLS ROWS &optional PRETEND)
 // Make FRAME, by default the selected one, COLS columns wide and ROWS lines high.
-// Return it. With PRETEND non-nil, only the editor takes it to be that large.
+// Return it. With PRETEND non-nil, the window on the screen keeps its size.
 static Lisp_Object set_frame_size(Lisp_Object frame, Lisp_Object columns, Lisp_Object rows,
                                   Lisp_Object pretend)
 {
@@ -289,10 +289,10 @@ constinit primitive frame_size_primitives[] = {
     {"set-frame-width", set_frame_width, required(2)},
     {"set-frame-size", set_frame_size, required(3)},
     // (frame-pixel-height &optional FRAME)
-    // Return the height of FRAME in pixels; of a terminal's, in lines.
+    // Return the height of FRAME in pixels; on a terminal, in lines.
     {"frame-pixel-height", frame_number<&frame::px_height>, required(0)},
     // (frame-pixel-width &optional FRAME)
-    // Return the width of FRAME in pixels; of a terminal's, in columns.
+    // Return the width of FRAME in pixels; on a terminal, in columns.
     {"frame-pixel-width", frame_number<&frame::px_width>, required(0)},
 };
 

@@ -1,4 +1,4 @@
-// What the window system shows of a frame: its title, and its icon with a name.
+// The title of a frame, and its icon and icon name.
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
@@ -62,9 +62,9 @@ void frame_icon_glyph_changed(Lisp_Object, Lisp_Object, Lisp_Object)
 }
 
 constinit forwarded_variable frame_title_variables[] = {
-    // *The title of frames, in the form of a `modeline-format'.
+    // *Format of frame titles; see `modeline-format'.
     {"frame-title-format", frame_title_format},
-    // *The name of icons, in the form of a `modeline-format'.
+    // *Format of icon names; see `modeline-format'.
     {"frame-icon-title-format", frame_icon_title_format},
 };
 

@@ -1,5 +1,5 @@
-// Showing, hiding and stacking frames, and the mouse on them. The console type does the work; a
-// terminal, which has no mouse and shows one frame, leaves most of it out.
+// Shows, hides and stacks frames, and finds and moves the mouse. The console type does the work.
+// Terminals implement little of it, because they have no mouse and show one frame.
 
 #include "console/event.hpp"
 #include "core/errors.hpp"
@@ -33,7 +33,7 @@ Lisp_Object make_frame_visible(Lisp_Object frame)
 }
 
 // (deiconify-frame &optional FRAME)
-// Show FRAME, by default the selected one, when it is an icon.
+// Show FRAME, by default the selected one, if it is an icon.
 // Return FRAME.
 static Lisp_Object deiconify_frame(Lisp_Object frame)
 {
@@ -41,14 +41,14 @@ static Lisp_Object deiconify_frame(Lisp_Object frame)
 }
 
 // (make-frame-invisible &optional FRAME FORCE)
-// Let FRAME, by default the selected one, vanish from the screen.
-// The last visible frame stays unless FORCE is non-nil.
+// Remove FRAME, by default the selected one, from the screen.
+// Signal an error for the last visible frame, unless FORCE is non-nil.
 static Lisp_Object make_frame_invisible(Lisp_Object frame, Lisp_Object force)
 {
     ::frame* f = resolve_frame_arg(frame);
     if (force == nil && !other_visible_frame_p(f))
         signal_error_formatted("Attempt to make invisible the sole visible or iconified frame");
-    move_questions(f->minibuf_win, device_of(f)->selected_frame); // where they are seen
+    move_questions(f->minibuf_win, device_of(f)->selected_frame); // to where the user sees them
     ask_console_type<&console_type_ops::frame_hide_op>(f);
     return nil;
 }
@@ -58,13 +58,13 @@ static Lisp_Object make_frame_invisible(Lisp_Object frame, Lisp_Object force)
 static Lisp_Object iconify_frame(Lisp_Object frame)
 {
     ::frame* f = resolve_frame_arg(frame);
-    move_questions(f->minibuf_win, device_of(f)->selected_frame); // where they are seen
+    move_questions(f->minibuf_win, device_of(f)->selected_frame); // to where the user sees them
     ask_console_type<&console_type_ops::frame_iconify_op>(f);
     return nil;
 }
 
 // (raise-frame &optional FRAME)
-// Bring FRAME, by default the selected one, in front of the others and show it.
+// Show FRAME, by default the selected one, in front of the others.
 static Lisp_Object raise_frame(Lisp_Object frame)
 {
     ask_console_type<&console_type_ops::frame_show_op, &console_type_ops::frame_raise_op>(
@@ -82,7 +82,7 @@ static Lisp_Object lower_frame(Lisp_Object frame)
 
 // (frame-visible-p &optional FRAME)
 // Return t if FRAME, by default the selected one, is on the screen.
-// Return `hidden' if it is covered by others, nil if it is not there.
+// Return `hidden' if other windows cover it, and nil if it is not on the screen.
 static Lisp_Object frame_visible_p(Lisp_Object frame)
 {
     ::frame* f = resolve_frame_arg(frame);
@@ -113,7 +113,7 @@ static Lisp_Object frame_iconified_p(Lisp_Object frame)
 }
 
 // (visible-frame-list &optional DEVICE)
-// Return a list of the visible frames of DEVICE, or of all devices.
+// Return a list of the visible frames of DEVICE, or of all devices if it is nil.
 static Lisp_Object visible_frame_list(Lisp_Object device)
 {
     Lisp_Object result = nil;
@@ -125,8 +125,8 @@ static Lisp_Object visible_frame_list(Lisp_Object device)
 }
 
 // (set-frame-position FRAME XOFFSET YOFFSET)
-// Move FRAME to the given pixel position on the screen.
-// Negative ones count from its right and bottom.
+// Move FRAME to XOFFSET, YOFFSET on the screen, in pixels.
+// Negative values count from the right and bottom edges.
 static Lisp_Object set_frame_position(Lisp_Object frame, Lisp_Object x, Lisp_Object y)
 {
     ::frame* f = resolve_frame_arg(frame);
@@ -140,7 +140,7 @@ static Lisp_Object set_frame_position(Lisp_Object frame, Lisp_Object x, Lisp_Obj
 // ---- The mouse
 
 struct mouse_place {
-    int answer; // as frame_get_pointer_pos_op gives it
+    int answer; // result of frame_get_pointer_pos_op
     Lisp_Object frame = nil;
     int x = 0, y = 0;
     window* over = nullptr;
@@ -176,16 +176,16 @@ static Lisp_Object mouse_list_in_pixels(const mouse_place& place)
 }
 
 // (mouse-pixel-position &optional DEVICE)
-// Return where the mouse is, in pixels from the corner of its window: (WINDOW X . Y).
-// What is not known of these is nil.
+// Return the position of the mouse, in pixels from the corner of its window: (WINDOW X . Y).
+// Values that are not known are nil.
 static Lisp_Object mouse_pixel_position(Lisp_Object device)
 {
     return mouse_list_in_pixels(ask_for_mouse(device));
 }
 
 // (mouse-position &optional DEVICE)
-// Return where the mouse is, in characters from the corner of its window: (WINDOW X . Y).
-// What is not known of these is nil.
+// Return the position of the mouse, in characters from the corner of its window: (WINDOW X . Y).
+// Values that are not known are nil.
 static Lisp_Object mouse_position(Lisp_Object device)
 {
     mouse_place place = ask_for_mouse(device);
@@ -198,7 +198,7 @@ static Lisp_Object mouse_position(Lisp_Object device)
 }
 
 // (mouse-position-as-motion-event &optional DEVICE)
-// Return an event as if the mouse had just moved to where it is, or nil when it is on no frame.
+// Return a motion event for the current position of the mouse, or nil if it is on no frame.
 static Lisp_Object mouse_position_as_motion_event(Lisp_Object device)
 {
     mouse_place place = ask_for_mouse(device);
@@ -233,14 +233,14 @@ static Lisp_Object set_mouse_position(Lisp_Object window, Lisp_Object x, Lisp_Ob
 }
 
 // (set-mouse-pixel-position WINDOW X Y)
-// Move the mouse X pixels right of and Y pixels below the corner of WINDOW.
+// Move the mouse to X, Y in WINDOW, in pixels from its upper left corner.
 static Lisp_Object set_mouse_pixel_position(Lisp_Object window, Lisp_Object x, Lisp_Object y)
 {
     return warp_mouse(window, x, y, true);
 }
 
 // (set-frame-pointer FRAME IMAGE-INSTANCE)
-// Give the mouse the shape of IMAGE-INSTANCE on FRAME, by default the selected one.
+// Use IMAGE-INSTANCE as the mouse pointer on FRAME, by default the selected one.
 static Lisp_Object set_frame_pointer(Lisp_Object frame, Lisp_Object image)
 {
     ::frame* f = resolve_frame_arg(frame);

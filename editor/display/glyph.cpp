@@ -1,5 +1,5 @@
-// Glyphs: pictures, or texts in their place, that may look different wherever they are shown. Each
-// has a specifier for its image and two that tell how it sits on a line.
+// Glyphs: images or texts that can look different in each window. A glyph has a specifier for its
+// image, and two for its place on the line.
 
 #include "display/glyph.hpp"
 
@@ -34,7 +34,7 @@ static Lisp_Object glyph_kind_symbol(glyph_kind kind)
 
 // ---- Specifiers of images
 //
-// Behind their owner: the mask of the types that their images may have, nil for all.
+// Their type data continue with the mask of allowed image types; nil allows all.
 
 enum { allowed_mask = owner_data_size, image_data_size };
 
@@ -44,7 +44,7 @@ int image_specifier_mask(Lisp_Object x)
     return mask == nil ? any_image_type : unbox_int(mask);
 }
 
-// An instantiator is brought into its final form once for each type of console, when it is added.
+// Convert an instantiator to its canonical form when it is added, once for each console type.
 static Lisp_Object going_to_add_image(Lisp_Object x, Lisp_Object, Lisp_Object tag_set,
                                       Lisp_Object instantiator)
 {
@@ -124,7 +124,7 @@ static uint32_t hash_glyph(Lisp_Object x, int depth)
            hash_object_for_equal(as<glyph>(x)->face, depth + 1);
 }
 
-// The specifier that PROPERTY is; nil for other properties.
+// Return the specifier for PROPERTY, or nil if another kind of property has that name.
 static Lisp_Object property_specifier(Lisp_Object x, Lisp_Object property)
 {
     const glyph* g = as<glyph>(x);
@@ -242,7 +242,7 @@ void note_glyph_property_changed(Lisp_Object x, Lisp_Object property, Lisp_Objec
     redraw_where_glyph_is_shown(x);
 }
 
-// The kind that SYMBOL names; nothing is buffer.
+// Store the kind that SYMBOL names. Return false if it names none.
 static bool is_glyph_kind(Lisp_Object symbol, glyph_kind* kind)
 {
     for (glyph_kind each : {glyph_kind::buffer, glyph_kind::pointer, glyph_kind::icon})
@@ -254,7 +254,7 @@ static bool is_glyph_kind(Lisp_Object symbol, glyph_kind* kind)
 }
 
 // (make-glyph-internal &optional TYPE)
-// Return a new glyph of type TYPE, `buffer', `pointer' or `icon', without an image.
+// Return a new glyph without an image; TYPE is `buffer' (the default), `pointer' or `icon'.
 Lisp_Object make_glyph_internal(Lisp_Object type)
 {
     glyph_kind kind = glyph_kind::buffer;
@@ -288,7 +288,7 @@ static Lisp_Object glyph_type(Lisp_Object x)
 }
 
 // (valid-glyph-type-p OBJECT)
-// Return t if OBJECT is a type of glyphs.
+// Return t if OBJECT is the name of a glyph type.
 static Lisp_Object valid_glyph_type_p(Lisp_Object object)
 {
     glyph_kind kind;
@@ -296,7 +296,7 @@ static Lisp_Object valid_glyph_type_p(Lisp_Object object)
 }
 
 // (glyph-type-list)
-// Return a list of the types of glyphs.
+// Return a list of the names of the glyph types.
 static Lisp_Object glyph_type_list()
 {
     return list_of_three(shared.buffer, shared.pointer, symbols.icon);
@@ -408,30 +408,29 @@ Lisp_Object built_in_glyphs[int(built_in_glyph::count)];
 static Lisp_Object tessel_logo, current_display_table;
 
 constinit forwarded_variable early_glyph_variables[] = {
-    // The glyph in front of the octal digits that stand for a character.
+    // The glyph shown before the octal digits of a character.
     {"octal-escape-glyph", built_in_glyphs[int(built_in_glyph::octal_escape)]},
-    // The glyph in front of the letter that stands for a control character.
+    // The glyph shown before the letter of a control character.
     {"control-arrow-glyph", built_in_glyphs[int(built_in_glyph::control_arrow)]},
-    // The glyph that stands for invisible text where an ellipsis is wanted.
+    // The glyph shown for invisible text that has an ellipsis.
     {"invisible-text-glyph", built_in_glyphs[int(built_in_glyph::invisible_text)]},
-    // The glyph that stands for the text to the left of what a window shows.
+    // The glyph shown for text that is scrolled off the left edge of a window.
     {"hscroll-glyph", built_in_glyphs[int(built_in_glyph::hscroll)]},
 };
 
 constinit forwarded_variable late_glyph_variables[] = {
-    // The glyph at the end of lines that are cut off.
+    // The glyph at the end of a truncated line.
     {"truncation-glyph", built_in_glyphs[int(built_in_glyph::truncation)]},
-    // The glyph at the end of lines that go on below.
+    // The glyph at the end of a line that continues on the next screen line.
     {"continuation-glyph", built_in_glyphs[int(built_in_glyph::continuation)]},
-    // The picture that greets the user.
+    // The picture on the startup screen.
     {"tessel-logo", tessel_logo},
 };
 
 constinit forwarded_variable display_table_variables[] = {
-    // How characters are shown: a vector of 256 elements, or nil.
-    // An element that is a string, a glyph or a vector of these takes the place
-    // of the character; nil leaves it as it is. This is a specifier; use
-    // `set-specifier' to change it.
+    // The display table: a vector of 256 elements, one for each character, or nil.
+    // A string, a glyph or a vector of these is shown instead of the character; nil
+    // leaves it unchanged. This is a specifier; use `set-specifier' to change it.
     {"current-display-table", value_kind::const_specifier, &current_display_table},
 };
 

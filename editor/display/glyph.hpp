@@ -1,4 +1,4 @@
-// Glyphs: what is drawn in place of, or beside, characters.
+// Glyphs: images or texts drawn instead of characters, or beside them.
 #pragma once
 
 #include "core/dynarr.hpp"
@@ -40,16 +40,16 @@ Lisp_Object new_glyph(glyph_kind kind,
                       void (*change_callback)(Lisp_Object glyph, Lisp_Object property,
                                               Lisp_Object locale));
 Lisp_Object make_glyph_internal(Lisp_Object type);
-// Its image instance, or the unbound marker.
+// Return the glyph's image instance, or the unbound marker when there is none.
 Lisp_Object glyph_instance_in_window(Lisp_Object glyph, Lisp_Object domain, bool no_quit,
                                      errb_mode errb = errb_mode::quiet);
-// 0 for what is no glyph or has no image.
+// These return 0 for an object that is not a glyph, and for a glyph without an image.
 int glyph_pixel_width(Lisp_Object glyph, int face_index, Lisp_Object window);
 int glyph_pixel_height(Lisp_Object glyph, int face_index, Lisp_Object window);
 int glyph_pixel_ascent(Lisp_Object glyph, int face_index, Lisp_Object window);
 int glyph_pixel_descent(Lisp_Object glyph, int face_index, Lisp_Object window);
 Lisp_Object glyph_baseline_instance(Lisp_Object glyph, Lisp_Object domain); // nil, or 0 to 100
-// How far below the top of its line the picture of GLYPH begins; negative: above it.
+// Pixels from the top of the line down to the top of GLYPH's image. May be negative.
 int picture_top_in_line(Lisp_Object glyph, Lisp_Object window, int line_ascent);
 bool glyph_contrib_p_instance(Lisp_Object glyph, Lisp_Object domain);
 int glyph_cache_index(window* w, Lisp_Object glyph);
@@ -57,7 +57,7 @@ const glyph_cache_entry& built_in_glyph_metrics(window* w, built_in_glyph which)
 void reset_glyph_cache(window* w);
 void refresh_builtin_glyph_cache_entries(window* w); // before the window is redrawn
 void mark_glyph_cache(glyph_cache* cache, mark_function mark);
-// The vector of 256 elements by which text in that face is shown, or nil.
+// Return the display table for text in that face: a vector of 256 elements, or nil.
 Lisp_Object display_table_for_face(window* w, int face_index);
 void note_glyph_property_changed(Lisp_Object glyph, Lisp_Object property, Lisp_Object locale);
 void redraw_where_glyph_is_shown(Lisp_Object glyph);

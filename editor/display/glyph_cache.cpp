@@ -1,4 +1,4 @@
-// How large glyphs are in a window, and what each window remembers of that.
+// Measures glyphs, and caches their sizes for each window.
 
 #include "core/start_up.hpp"
 #include "display/change_flags.hpp"
@@ -89,7 +89,7 @@ void reset_glyph_cache(window* w)
     w->glyph_cache->clear();
     if (noninteractive)
         return;
-    // One entry for each, even where two variables hold the same glyph.
+    // Each built-in glyph has its own entry, even when two variables hold the same glyph.
     for (Lisp_Object x : built_in_glyphs)
         w->glyph_cache->append(measured_glyph(w, x));
 }
@@ -133,10 +133,9 @@ void redraw_where_glyph_is_shown(Lisp_Object x)
     for_every_frame([=](frame* f) {
         bool shown = false;
         for_each_window(f, [&](window* w) { shown = shown || is_shown_in(w, x); });
-        if (shown) // its place may stay the same, what is there does not
+        if (shown) // its size may be the same, but not its image
             mark_frame_changed(f, change_kind::frame);
-        else if (as<glyph>(x)->glyph_type ==
-                 glyph_kind::buffer) // or stands where it showed nothing
+        else if (as<glyph>(x)->glyph_type == glyph_kind::buffer) // it may have had no image before
             mark_frame_changed(f, change_kind::clip);
         redraw_toolbar_buttons_with_glyph(f, x);
     });
@@ -144,7 +143,7 @@ void redraw_where_glyph_is_shown(Lisp_Object x)
 
 void display_change_callback(Lisp_Object, Lisp_Object, Lisp_Object)
 {
-    // To be measured again.
+    // Measure all glyphs again.
     for_every_frame(
         [](frame* f) { for_each_window(f, [](window* w) { w->glyph_cache->clear(); }); });
     mark_changed_everywhere(change_kind::clip);

@@ -1,4 +1,4 @@
-// The words in which Lisp describes the items of menus, dialogs and toolbars.
+// Symbols that Lisp uses to describe the items of menus, dialogs and toolbars.
 #pragma once
 
 #include "core/define.hpp"

@@ -1,5 +1,5 @@
-// Images as a device shows them. An image is described by an instantiator (image_formats.cpp); each
-// device remembers the instances that it made, and what it could not make.
+// Image instances. An instantiator describes an image (image_formats.cpp); each device caches the
+// instances that it made, and failures.
 
 #include "display/image.hpp"
 
@@ -46,7 +46,7 @@ Lisp_Object image_types_in_mask(int mask)
     return types;
 }
 
-// 0: no type is called so.
+// Return 0 if SYMBOL names no type.
 static int mask_of_type_symbol(Lisp_Object symbol)
 {
     for (int i = 0; i < image_type_count; ++i)
@@ -80,14 +80,14 @@ static int image_type_mask_from_list(Lisp_Object types)
 }
 
 // (valid-image-instance-type-p OBJECT)
-// Return t if OBJECT is a type of images; `image-instance-type-list' lists them.
+// Return t if OBJECT is the name of an image type; `image-instance-type-list' lists them.
 static Lisp_Object valid_image_instance_type_p(Lisp_Object object)
 {
     return box_bool(mask_of_type_symbol(object));
 }
 
 // (image-instance-type-list)
-// Return a list of the types of images.
+// Return a list of the names of the image types.
 static Lisp_Object image_instance_type_list()
 {
     return image_types_in_mask(any_image_type);
@@ -272,12 +272,11 @@ static Lisp_Object instantiate(Lisp_Object device, Lisp_Object instantiator, Lis
 
 // (make-image-instance DATA &optional DEVICE DEST-TYPES NO-ERROR)
 // Return a new image made from DATA for DEVICE, by default the selected one.
-// DATA is an instantiator: a vector [FORMAT :KEYWORD VALUE...], or a string
-// that stands for one as the conversion list of the console's type tells.
-// DEST-TYPES is a type that the image may have, or a list of them; nil allows
-// all. Errors are signalled, with NO-ERROR t ignored, and with another value
-// of it shown as warnings; then the result is nil. Images are shared between
-// windows if they are made from glyphs instead.
+// DATA is an instantiator: a vector [FORMAT :KEYWORD VALUE...], or a string that
+// the conversion list of the console type converts to one. DEST-TYPES is an
+// allowed type or a list of them; nil allows all. If the image cannot be made,
+// signal an error. With NO-ERROR t, return nil instead; with any other non-nil
+// value, also show a warning. Use a glyph to share an image between windows.
 static Lisp_Object make_image_instance(Lisp_Object data, Lisp_Object device, Lisp_Object dest_types,
                                        Lisp_Object no_error)
 {
@@ -304,8 +303,8 @@ static Lisp_Object pointer_color(face_property property, Lisp_Object domain)
     return color == unbound_marker ? nil : color;
 }
 
-// The instances made for one mask of types, by their instantiators. Pointers have colours, so
-// theirs are kept by (INSTANTIATOR FOREGROUND BACKGROUND).
+// Return the cache of instances for one mask of types. The key is the instantiator; for pointers,
+// which have colours, it is (INSTANTIATOR FOREGROUND BACKGROUND).
 static Lisp_Object instances_for_mask(device* d, int mask, bool with_colors)
 {
     Lisp_Object key = box_int(mask);
@@ -332,7 +331,7 @@ static Lisp_Object cached_image(device* d, Lisp_Object instantiator, int mask, L
     gc_protect guard_instances(instances);
     Lisp_Object instance = gethash(key, instances, unbound_marker);
     if (instance == unbound_marker) {
-        puthash(key, nil, instances); // stays if there is an error
+        puthash(key, nil, instances); // remains if there is an error
         instance = instantiate(to_lisp(d), instantiator, foreground, background, mask);
         puthash(key, instance, instances);
     }
@@ -363,10 +362,10 @@ Lisp_Object image_specifier_instantiate(Lisp_Object specifier, Lisp_Object, Lisp
     return cached_image(d, instantiator, mask, domain);
 }
 
-// ---- Looking at images
+// ---- Properties of instances
 
 // (image-instance-p OBJECT)
-// Return t if OBJECT is an image of a device.
+// Return t if OBJECT is an image instance.
 static Lisp_Object image_instance_p(Lisp_Object object)
 {
     return box_bool(is<image_instance>(object));
@@ -415,35 +414,35 @@ static Lisp_Object image_instance_mask_file_name(Lisp_Object x)
 }
 
 // (image-instance-depth IMAGE-INSTANCE)
-// Return how many bits each pixel of IMAGE-INSTANCE has; nil unless it has pixels.
+// Return the number of bits in each pixel of IMAGE-INSTANCE, or nil if it has no pixels.
 static Lisp_Object image_instance_depth(Lisp_Object x)
 {
     return pixmap_value(x, [](const auto& p) { return box_int(p.depth); });
 }
 
 // (image-instance-height IMAGE-INSTANCE)
-// Return the height of IMAGE-INSTANCE in pixels; nil unless it has some.
+// Return the height of IMAGE-INSTANCE in pixels, or nil if it has no pixels.
 static Lisp_Object image_instance_height(Lisp_Object x)
 {
     return pixmap_value(x, [](const auto& p) { return box_int(p.height); });
 }
 
 // (image-instance-width IMAGE-INSTANCE)
-// Return the width of IMAGE-INSTANCE in pixels; nil unless it has some.
+// Return the width of IMAGE-INSTANCE in pixels, or nil if it has no pixels.
 static Lisp_Object image_instance_width(Lisp_Object x)
 {
     return pixmap_value(x, [](const auto& p) { return box_int(p.width); });
 }
 
 // (image-instance-hotspot-x IMAGE-INSTANCE)
-// Return the column of the pixel that IMAGE-INSTANCE points with, or nil.
+// Return the column of the hotspot, the pixel that IMAGE-INSTANCE points with, or nil.
 static Lisp_Object image_instance_hotspot_x(Lisp_Object x)
 {
     return pixmap_value(x, [](const auto& p) { return p.hotspot_x; });
 }
 
 // (image-instance-hotspot-y IMAGE-INSTANCE)
-// Return the row of the pixel that IMAGE-INSTANCE points with, or nil.
+// Return the row of the hotspot, the pixel that IMAGE-INSTANCE points with, or nil.
 static Lisp_Object image_instance_hotspot_y(Lisp_Object x)
 {
     return pixmap_value(x, [](const auto& p) { return p.hotspot_y; });
@@ -465,7 +464,7 @@ static Lisp_Object image_instance_background(Lisp_Object x)
 
 // (colorize-image-instance IMAGE-INSTANCE FOREGROUND BACKGROUND)
 // Return a copy of the bitmap IMAGE-INSTANCE in the colours FOREGROUND and BACKGROUND.
-// An image that cannot be coloured is returned as it is.
+// An image that cannot be coloured is returned unchanged.
 static Lisp_Object colorize_image_instance(Lisp_Object x, Lisp_Object foreground,
                                            Lisp_Object background)
 {
@@ -482,7 +481,7 @@ static Lisp_Object colorize_image_instance(Lisp_Object x, Lisp_Object foreground
     *as<image_instance>(copy) = copied;
     if (colorize(as<image_instance>(copy), foreground, background))
         return copy;
-    // What the device keeps for it belongs to the original.
+    // Its device data belong to the original: keep the finalizer from freeing them.
     as<image_instance>(copy)->instance_type = image_type::nothing;
     return x;
 }

@@ -1,4 +1,4 @@
-// Images: the formats they are described in, and the instances that a device shows.
+// Images: the formats that describe them, and the instances that a device displays.
 #pragma once
 
 #include "core/dynarr.hpp"
@@ -33,22 +33,21 @@ struct image_instance : lcrecord_head {
             Lisp_Object foreground, background;
         } pixmap;
     };
-    void* device_data; // the console type's own
+    void* device_data; // private to the console type
     static record_type_pair type;
 
-    // One that can be drawn.
     bool is_picture() const
     {
         return instance_type == image_type::mono_pixmap ||
                instance_type == image_type::color_pixmap;
     }
-    // The field `pixmap' holds.
+    // Whether the union holds `pixmap'.
     bool is_pixmap() const { return is_picture() || instance_type == image_type::pointer; }
 };
 
 struct image_format_keyword {
     symbol_global keyword;
-    void (*validator)(Lisp_Object value); // signals when it is bad
+    void (*validator)(Lisp_Object value); // signals an error when VALUE is invalid
 };
 
 // An instantiator is a vector [FORMAT :KEYWORD VALUE ...].
@@ -56,10 +55,10 @@ struct image_instantiator_format_methods {
     symbol_global image_format_symbol;
     image_format_keyword* image_format_keywords;
     int keyword_count;
-    void (*image_format_validate)(Lisp_Object instantiator) = nullptr; // beyond the keywords
+    void (*image_format_validate)(Lisp_Object instantiator) = nullptr; // for further checks
     Lisp_Object (*image_format_normalize)(Lisp_Object instantiator,
                                           Lisp_Object console_type) = nullptr;
-    int (*image_format_possible_dest_types)() = nullptr; // a mask
+    int (*image_format_possible_dest_types)() = nullptr; // a mask of image types
     void (*image_format_instantiate)(Lisp_Object image_instance, Lisp_Object instantiator,
                                      Lisp_Object pointer_foreground, Lisp_Object pointer_background,
                                      int destination_mask) = nullptr;
@@ -72,11 +71,11 @@ extern constinit struct image_keywords {
     symbol_global file{":file"}, data{":data"}, face{":face"};
 } image_keywords;
 
-// ---- What formats are made of
+// ---- Helpers for the formats
 
 void check_string_value(Lisp_Object value);
 void check_integer_value(Lisp_Object value);
-void instantiator_file_or_data(Lisp_Object instantiator); // signals when it has neither
+void instantiator_file_or_data(Lisp_Object instantiator); // signals an error when it has neither
 void instantiator_data(Lisp_Object instantiator);
 Lisp_Object instantiator_keyword_value_or(Lisp_Object instantiator, Lisp_Object keyword,
                                           Lisp_Object default_value);
@@ -104,5 +103,4 @@ Lisp_Object image_specifier_instantiate(Lisp_Object specifier, Lisp_Object match
 
 // ---- Specifiers of images (glyph.cpp)
 
-int image_specifier_mask(Lisp_Object specifier); // of the types it allows
-// Who is told when it changes: a glyph or a face.
+int image_specifier_mask(Lisp_Object specifier); // the image types it allows

@@ -1,5 +1,5 @@
-// The formats that images are described in, as vectors [FORMAT :KEYWORD VALUE...], and the strings
-// that each type of console takes for such vectors. The formats here need no window system.
+// Image formats. An instantiator is a vector [FORMAT :KEYWORD VALUE...], or a string that the
+// console type converts to one. The formats defined here need no window system.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -51,14 +51,14 @@ image_instantiator_format_methods* lookup_image_format(Lisp_Object symbol, errb_
 }
 
 // (valid-image-instantiator-format-p OBJECT)
-// Return t if OBJECT names a format of images.
+// Return t if OBJECT is the name of an image format.
 static Lisp_Object valid_image_instantiator_format_p(Lisp_Object object)
 {
     return box_bool(is_symbol(object) && lookup_image_format(object, errb_mode::quiet));
 }
 
 // (image-instantiator-format-list)
-// Return a list of the formats that images can be described in.
+// Return a list of the names of the image formats.
 static Lisp_Object image_instantiator_format_list()
 {
     Lisp_Object names = nil;
@@ -167,7 +167,7 @@ void signal_incompatible_image_types(Lisp_Object instantiator, int given_mask, i
     signal_condition_noreturn(errors.error, list_of_two(message, instantiator));
 }
 
-// ---- Strings that stand for instantiators
+// ---- Conversion of strings to instantiators
 
 // ELEMENT is (REGEXP TEMPLATE) or (REGEXP TEMPLATE INDEX).
 static Lisp_Object filled_template(Lisp_Object element, Lisp_Object string)
@@ -229,11 +229,11 @@ static void check_conversion(Lisp_Object element)
 }
 
 // (set-console-type-image-conversion-list CONSOLE-TYPE LIST)
-// Tell how strings become images on consoles of type CONSOLE-TYPE.
+// Set how strings are converted to images on consoles of type CONSOLE-TYPE.
 // LIST has elements (REGEXP INSTANTIATOR) or (REGEXP INSTANTIATOR INDEX). The
-// first one counts whose REGEXP matches the string and whose INSTANTIATOR, a
-// vector, can give an image of the type wanted. With INDEX, the string takes
-// the place of that element of the vector. Return LIST.
+// first element is used whose REGEXP matches the string and whose INSTANTIATOR,
+// a vector, can produce a wanted type of image. With INDEX, the string replaces
+// that element of the vector. Return LIST.
 static Lisp_Object set_console_type_image_conversion_list(Lisp_Object console_type,
                                                           Lisp_Object list)
 {
@@ -249,7 +249,7 @@ static Lisp_Object set_console_type_image_conversion_list(Lisp_Object console_ty
 }
 
 // (console-type-image-conversion-list CONSOLE-TYPE)
-// Return how strings become images on consoles of type CONSOLE-TYPE.
+// Return how strings are converted to images on consoles of type CONSOLE-TYPE.
 // See `set-console-type-image-conversion-list'.
 static Lisp_Object console_type_image_conversion_list(Lisp_Object console_type)
 {
@@ -319,7 +319,7 @@ static int gives_bitmap()
     return type_mask(image_type::mono_pixmap);
 }
 
-// Where images are made, inheritance is looked after first.
+// Never called: inheritance is handled before an image is made.
 static void instantiate_inherit(Lisp_Object, Lisp_Object, Lisp_Object, Lisp_Object, int)
 {
     lisp_assert(!"an image");

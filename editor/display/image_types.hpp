@@ -1,4 +1,4 @@
-// What the files about images and glyphs share.
+// Declarations that the image and glyph files share.
 #pragma once
 
 #include "display/image.hpp"

@@ -1,4 +1,4 @@
-// One line of a window, from the text of its buffer.
+// Generates one line of a window from the text of its buffer.
 
 #include "core/errors.hpp"
 #include "core/start_up.hpp"
@@ -13,7 +13,7 @@
 
 #include <algorithm>
 
-// The extents at the position that is being shown. Its arrays serve all lines.
+// The extents at the current position. All lines share its arrays.
 static constinit extent_span_view view{};
 
 namespace {
@@ -28,22 +28,22 @@ struct text_line {
     int next = 0; // where the next line starts
 
     bool shows_text, truncates;
-    int hidden_indentation = 0; // lines indented that far are hidden; 0: none
+    int hidden_indentation = 0; // lines indented at least this far are hidden; 0: none
     bool return_hides_rest = false;
     bool octal_controls;
-    int printable_from; // bytes from here on, besides those of ASCII, show as they are
-    bool shows_letters; // of several bytes, which come first
+    int printable_from; // bytes from this value on are shown unchanged, like those of ASCII
+    bool shows_letters; // letters of several bytes are recognised first
     int start_column;
-    int line_end_width; // of the glyph that tells of text beyond the right edge
+    int line_end_width; // of the truncation or continuation glyph
 
-    line_rest* rest; // what the next line has to show first
+    line_rest* rest; // what the next line must show first
     Lisp_Object display_table = nil;
     int glyphs_shown = 0; // of the extents at `position'
     line_writer s;
 };
 } // namespace
 
-// ---- What the window wants
+// ---- Settings
 
 static void set_selective_display(text_line& t)
 {
@@ -62,7 +62,7 @@ static void look_for_cursor(text_line& t, int position)
     t.s.cursor_position = position;
 }
 
-// Text up to END is not shown: its cursor goes to whatever comes next.
+// Skip the text up to END. If the cursor is in it, the next rune gets the cursor.
 static void pass_hidden_text(text_line& t, int end)
 {
     line_writer& s = t.s;
@@ -116,7 +116,7 @@ static void add_margin_glyph(text_line& t, const glyph_block& entry, Dynarr<marg
     glyphs->append({entry.glyph, entry.extent, t.s.face_index, 0, margin_place::none});
 }
 
-// Glyphs of the extents that end here, then of those that begin here.
+// Add the glyphs of the extents that end here, then of those that begin here.
 static bool add_extent_glyphs(text_line& t)
 {
     int ending = view.end_glyphs.cur, count = ending + view.begin_glyphs.cur;
@@ -151,7 +151,7 @@ static void add_line_end_cell(text_line& t, int position)
     s.append(rune_kind::character, s.ops->eol_cursor_width_op()).character.code = '\n';
 }
 
-// False: it is wanted or seen nowhere, and the line needs another last rune.
+// Return false if no glyph was added for the hidden text. The line then needs another last rune.
 static bool add_hidden_text_mark(text_line& t)
 {
     if (t.b->selective_display_ellipses == nil)
@@ -171,7 +171,7 @@ static void end_at_newline(text_line& t)
     if (t.hidden_indentation) {
         int shown = skip_indented_lines(t, t.next);
         if (shown > t.next) {
-            // Without a newline the end of the text is hidden too.
+            // If no newline ends the hidden lines, the end of the text is hidden too.
             t.next = is_line_start(t.b, shown) ? shown : shown + 1;
             if (t.s.cursor == cursor_search::by_position && t.s.cursor_position < t.next)
                 t.s.cursor = cursor_search::next_rune;
@@ -182,7 +182,7 @@ static void end_at_newline(text_line& t)
     add_line_end_cell(t, newline);
 }
 
-// A carriage return that hides the rest of its line.
+// For a carriage return that hides the rest of its line.
 static void end_at_return(text_line& t)
 {
     int end = find_line_end_position(t.b, t.position, t.b->zv_char, 1);
@@ -208,7 +208,7 @@ static void end_at_text_end(text_line& t)
     add_line_end_cell(t, t.b->zv_char);
 }
 
-// The text goes on beyond the right edge.
+// For text that continues beyond the right edge.
 static void end_when_full(text_line& t)
 {
     line_writer& s = t.s;
@@ -218,14 +218,14 @@ static void end_when_full(text_line& t)
     if (!t.truncates) {
         t.next = t.position;
         if (s.runes->cur == 0 && s.pending->cur == 0)
-            ++t.next; // not even one character fits: show none rather than stay here for ever
+            ++t.next; // no character fits: skip one, to avoid an endless loop
         else if (s.pending->cur == 0)
             t.rest->glyphs_shown = t.glyphs_shown;
         t.rest->cursor = s.cursor == cursor_search::next_rune;
         s.cursor = cursor_search::ended;
     } else {
         if (s.pending->cur > 0)
-            ++s.position; // the glyph stands for what comes after a character shown in part
+            ++s.position; // the glyph stands for the text after a partly shown character
         s.pending->clear();
         t.next = scan_to_newline_quiet(t.b, t.position, 1);
         if (t.next == t.b->zv_char && !is_line_start(t.b, t.next))
@@ -263,7 +263,7 @@ static bool add_tab(text_line& t)
     int room = s.room();
     if (room < 0 || (room == 0 && t.truncates))
         return false;
-    // The glyph that stands for the text on the left takes one column.
+    // The hscroll glyph takes one column.
     int origin = t.line->edges.left_in - std::max(t.start_column - 1, 0) * s.column_width;
     int stop_width = columns * s.column_width;
     int left = stop_width - (s.pixpos - origin) % stop_width;
@@ -275,7 +275,7 @@ static bool add_tab(text_line& t)
     return left <= room;
 }
 
-// Bytes that show as themselves, newlines and carriage returns never being such.
+// Return a table of the bytes that are shown unchanged. Newlines and carriage returns never are.
 static const unsigned char* plain_bytes(const text_line& t)
 {
     int printable_from = t.shows_letters ? 256 : t.printable_from;
@@ -290,8 +290,8 @@ static const unsigned char* plain_bytes(const text_line& t)
     return plain;
 }
 
-// Adds the plain characters from here on, as many as lie together in memory, have the same face and
-// fit. Nearly all text is shown by this loop.
+// Add a run of plain characters: those that are contiguous in memory, have the same face, and fit.
+// This loop handles nearly all text.
 static void add_plain_run(text_line& t)
 {
     line_writer& s = t.s;
@@ -312,7 +312,7 @@ static void add_plain_run(text_line& t)
     const unsigned char* bytes = text_address(text, t.position);
     int i = 0, x = s.pixpos;
     for (; i < count && plain[bytes[i]]; ++i, x += width) {
-        screen_cell& cell = first[i]; // each member by itself: that is what makes it fast
+        screen_cell& cell = first[i]; // assigning each member separately is faster
         cell.face_index = s.face_index;
         cell.x_pixel = int16_t(x);
         cell.pixel_width = int16_t(width);
@@ -352,7 +352,7 @@ static bool add_character(text_line& t, int c)
     return c < 128 ? add_char_rune(s, c) : add_octal_escape(s, c);
 }
 
-// A character C that may be the beginning of a letter. END becomes the position behind it.
+// Add the letter that begins with C, or C alone. END receives the position after the letter.
 static bool add_text_letter(text_line& t, int c, int& end)
 {
     line_writer& s = t.s;
@@ -371,7 +371,7 @@ static bool add_text_letter(text_line& t, int c, int& end)
     return fits;
 }
 
-// What did not fit on the line before; false: there is still too much of it.
+// Add what did not fit on the previous line. Return false if it does not fit on this one either.
 static bool add_pending_rest(text_line& t, const pending_items& items)
 {
     bool is_prompt = items[0].kind == pending_item::prompt_byte;
@@ -434,7 +434,7 @@ static line_end fill_line(text_line& t, const line_rest& before)
         if (!(may_be_letter ? add_text_letter(t, c, end) : add_character(t, c)))
             return line_end::full;
         t.glyphs_shown = 0;
-        pass_hidden_text(t, end); // it may have shown nothing
+        pass_hidden_text(t, end); // the character may have added no rune
     }
 }
 
@@ -525,7 +525,7 @@ static int build_text_block(window* w, screen_line* line, int start, int start_c
     store_line_height(t.s, line);
     line->cursor_rune = t.s.cursor_rune;
     line->end_bufpos = std::min(t.next - 1, t.b->zv_char);
-    // A prompt as wide as the window leaves no room for text: the line ends before its start then.
+    // A prompt as wide as the window leaves no room for text: then END_BUFPOS is before START.
     line->char_count = t.truncates
                            ? column_at_position(t.b, std::max(line->end_bufpos, start), false)
                            : line->end_bufpos - start;
@@ -544,7 +544,7 @@ line_edges compute_window_margin_bounds(window* w, bool modeline)
     return edges;
 }
 
-// The overlay arrow lies over the beginning of the text.
+// Draw the overlay arrow over the beginning of the text, and return its width.
 static int add_overlay_arrow(window* w, screen_line* line)
 {
     pending_items none{};

@@ -1,8 +1,8 @@
-// Where the lines of a window begin, also those that are not on the screen.
+// Finds where the lines of a window start, even those that are not on the screen.
 //
-// Each window keeps a run of consecutive lines with their heights. It grows at both ends by lines
-// that are generated only to be measured, a window's height at a time. A run that begins within a line,
-// as a window does whose text was narrowed, gives way to one that has the whole line.
+// Each window caches a run of consecutive lines with their heights. The run grows at both ends, by
+// one window height at a time; lines are generated only to measure them. A run that starts in the
+// middle of a line, for example after narrowing, is replaced by one with the whole line.
 
 #include "core/errors.hpp"
 #include "display/redisplay.hpp"
@@ -15,7 +15,7 @@
 
 using line_starts = Dynarr<line_start_cache_entry>;
 
-// Lines on their way into a cache.
+// The lines measured last, which are then merged into a cache.
 static constinit line_starts new_lines{};
 
 void clear_line_start_cache(window* w)
@@ -24,7 +24,7 @@ void clear_line_start_cache(window* w)
 }
 
 namespace {
-// Nested operations leave entries in place that an outer one goes over.
+// Only the outermost use clears outdated entries, because the outer ones still refer to them.
 struct cache_use {
     window* w;
     const buffer* b;
@@ -40,7 +40,7 @@ struct cache_use {
             lines.clear();
             w->line_cache_buffer = b->uid;
             w->line_cache_width = w->width_px;
-            w->line_cache_hscroll = w->hscroll_cols; // lines are truncated when there is any
+            w->line_cache_hscroll = w->hscroll_cols; // a scrolled window truncates its lines
         }
     }
     ~cache_use() { --w->line_cache_users; }
@@ -110,7 +110,7 @@ static int line_start(const cache_use& cache, int position)
     return scan_to_newline_quiet(const_cast<buffer*>(cache.b), position, -1);
 }
 
-// From the start of a buffer line up to the cache: those lines are many when the line is long.
+// Add all screen lines from the start of the buffer line with FROM up to the cache.
 static void extend_back_to(cache_use& cache, int from)
 {
     int start = line_start(cache, from), end = cache.start();
@@ -159,7 +159,7 @@ static void cover_range(cache_use& cache, int from, int to)
     }
     if (!cache.empty()) {
         if (from < cache.start()) {
-            to = std::max(to, cache.end()); // also when lines give way
+            to = std::max(to, cache.end()); // even if cached lines are dropped
             extend_back_to(cache, from);
         }
         extend_forward_to(cache, to);
@@ -260,7 +260,7 @@ static int text_height(window* w)
     return w->height_px - window_top_edge_reserve_height(w) - window_bottom_edge_reserve_height(w);
 }
 
-// Whether the last line shows, for which only ROOM pixels are left.
+// Whether the last line counts as shown when only ROOM pixels are left for it.
 static bool counts_when_partial(window* w, int room)
 {
     if (refilling_line_starts)
@@ -269,8 +269,8 @@ static bool counts_when_partial(window* w, int room)
            room >= pixel_vertical_clip_threshold;
 }
 
-// The index of the last line that shows when the window begins with line INDEX; less than INDEX:
-// none.
+// Return the index of the last line shown when the window starts with line INDEX. A result below
+// INDEX means that no line is shown.
 static int last_line_shown(cache_use& cache, int index, int until)
 {
     int room = text_height(cache.w);
@@ -303,7 +303,7 @@ bool line_start_cache_visible(window* w, int start, int position)
     return last >= index && position <= cache.lines[last].end;
 }
 
-// The last line that is shown when the window begins at START; null: none is.
+// Return the last line shown when the window starts at START, or null if none is.
 static const line_start_cache_entry* last_visible_line(cache_use& cache, int start)
 {
     start = std::clamp(start, cache.b->begv_char, cache.b->zv_char);
@@ -350,7 +350,7 @@ int start_for_point_at_pixel(window* w, int point, int row)
             int start = cache.start();
             extend_backward(cache, window_lines(cache));
             index = find_entry(cache, start);
-            if (index <= 0) // the line may turn out to begin further up
+            if (index <= 0) // the line may start further up
                 return index < 0 ? start : cache.start();
         }
         --index;

@@ -121,7 +121,7 @@ bool add_letter(line_writer& s, std::string_view bytes, int columns)
         return add_char_rune(s, (unsigned char)bytes[0]);
     int seen = s.hidden_columns ? columns - s.hidden_columns : columns;
     if ((s.hidden_columns | s.scroll_start) && skip_scrolled_columns(s, columns)) {
-        if (seen > 0 && s.room() > 0) // half of it: what follows stays in its column
+        if (seen > 0 && s.room() > 0) // half a wide letter is visible: keep the columns aligned
             append_blank_cell(s, std::min(seen * s.column_width, s.room()));
         return true;
     }
@@ -219,7 +219,7 @@ int built_in_glyph_width(window* w, built_in_glyph which)
     return noninteractive ? 1 : built_in_glyph_metrics(w, which).width;
 }
 
-// These are common enough in some texts to be measured in advance.
+// Uses cached sizes, because some texts have many of these glyphs.
 bool append_built_in_glyph(line_writer& s, built_in_glyph which, bool cursor_allowed)
 {
     if (noninteractive)
@@ -229,7 +229,7 @@ bool append_built_in_glyph(line_writer& s, built_in_glyph which, bool cursor_all
     return append_measured_glyph(s, entry.glyph, nil, entry.width, cursor_allowed);
 }
 
-// The cursor is on it when it belongs to the text that the glyph stands for.
+// The glyph gets the cursor when the cursor is in the text that the glyph stands for.
 void append_scroll_glyph(line_writer& s, int end)
 {
     int position = s.position, end_position = s.end_position;
@@ -248,7 +248,7 @@ void append_scroll_glyph(line_writer& s, int end)
 
 // ---- Characters of several runes
 
-// Whatever has been begun is finished on the next line.
+// What does not fit continues on the next line.
 static bool add_rest(line_writer& s, const unsigned char* text, int count)
 {
     s.within_character = true;
@@ -305,8 +305,8 @@ static int add_letter_of_items(line_writer& s, const pending_items& items, int f
     return add_letter(s, {bytes, size_t(letter.bytes)}, letter.columns) ? letter.bytes : 0;
 }
 
-// Adds the item FIRST, and with it all bytes of its letter. Returns how many these are; 0: the line is
-// full.
+// Add the item FIRST and the other bytes of its letter. Return the number of items added, or 0 if
+// the line is full.
 static int add_item(line_writer& s, const pending_items& items, int first)
 {
     const pending_item& item = items[first];
@@ -326,7 +326,7 @@ static int add_item(line_writer& s, const pending_items& items, int first)
     lisp_assert(!"a pending item");
 }
 
-// All but the first one belong to a character that has begun.
+// Add the items of one character. Only the first can carry the cursor.
 static bool add_items(line_writer& s, const pending_items& items)
 {
     int i = 0, added = 1;

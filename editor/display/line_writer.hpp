@@ -1,7 +1,7 @@
-// Filling a block of a line with runes, from left to right.
+// Fills a block of a screen line with runes, from left to right.
 //
-// The functions that add something return false when the line is full. What belongs to the same
-// position and did not fit is then in `pending', and begins the next line.
+// The functions that add runes return false when the line is full. They put what belongs to the
+// same position but did not fit into `pending'; it starts the next line.
 #pragma once
 
 #include "console/console_type.hpp"
@@ -11,11 +11,11 @@
 #include <climits>
 #include <string_view>
 
-// The measures of a face's characters in a window.
+// The size of a face's characters in a window.
 struct font_measures {
     int ascent, descent, width;
-    bool proportional; // each character has a width of its own
-    bool no_font;      // there is none: "~" stands for each character
+    bool proportional; // characters differ in width
+    bool no_font;      // the face has no font: each character is drawn as "~"
 };
 font_measures measure_face(window* w, int face_index);
 
@@ -28,24 +28,24 @@ struct line_writer {
     pending_items* pending;
 
     int face_index = default_face_index;
-    int position = 0;     // of what is added now
-    int end_position = 0; // of its last character, when it stands for more than one
-    int pixpos;           // where the next rune starts
-    int max_pixpos;       // where the last one ends at the latest; INT_MAX: no limit
+    int position = 0;     // buffer position of the runes being added
+    int end_position = 0; // of the last character, when a rune stands for several
+    int pixpos;           // pixel where the next rune starts
+    int max_pixpos;       // no rune ends after this pixel; INT_MAX: no limit
     int column_width;     // of a character of the default face
 
     cursor_search cursor = cursor_search::ended;
     int cursor_position = 0;
-    int cursor_rune = -1;          // where it was found
-    bool within_character = false; // the later runes of a character never carry the cursor
-    bool at_line_end = false;      // what does not fit is cut: nothing goes to the next line
+    int cursor_rune = -1;          // its index, once it was found
+    bool within_character = false; // after its first rune, which alone can carry the cursor
+    bool at_line_end = false;      // cut what does not fit, instead of continuing it
 
-    // In a window that is scrolled sideways.
-    int hidden_columns = 0; // still to be skipped
-    int scroll_start = 0;   // where the text begins that hscroll-glyph has yet to stand for; or 0
+    // For a window that is scrolled horizontally.
+    int hidden_columns = 0; // still to skip
+    int scroll_start = 0;   // start of the text that the hscroll glyph will stand for; 0: none
 
     int max_ascent = 0, max_descent = 0;
-    int max_height = 0; // of glyphs that may lie at any height
+    int max_height = 0; // of glyphs without a baseline
 
     int measured_face = -1;
     font_measures font;
@@ -63,9 +63,8 @@ struct line_writer {
     screen_cell& append(rune_kind kind, int width);
 };
 
-// Whether the next COLUMNS columns lie left of the text that a window scrolled sideways shows. The
-// glyph that tells of such text takes the place of its last column. They are not OF_TEXT when a glyph
-// of an extent takes them.
+// If the next COLUMNS columns are scrolled off the left edge, skip them and return true. The
+// hscroll glyph replaces the last one. OF_TEXT is false for columns of an extent's glyph.
 bool skip_scrolled_columns(line_writer& s, int columns, bool of_text = true);
 
 bool add_char_rune(line_writer& s, int character);
@@ -84,6 +83,6 @@ int built_in_glyph_width(window* w, built_in_glyph which);
 void raise_line_height(line_writer& s, Lisp_Object glyph, int ascent, int descent);
 void store_line_height(const line_writer& s, screen_line* line);
 
-// Margins (margins.cpp): glyphs beside the text, or in the room that its outer spaces leave.
+// Margins (margins.cpp): glyphs beside the text, or in the white space at its ends.
 void layout_left_margin(window* w, screen_line* line, int arrow_width);
 void layout_right_margin(window* w, screen_line* line);

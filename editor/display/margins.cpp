@@ -1,8 +1,8 @@
-// Glyphs of extents that want to be shown in the margins of a line.
+// Shows glyphs of extents in the margins of a line.
 //
-// A margin has an outer area, as wide as `left-margin-width' says, and an inner one, which is what
-// the spaces at that end of the text leave. Both sides are laid out alike, as distances from the
-// outer edge towards the text.
+// A margin has an outer area, as wide as `left-margin-width' or `right-margin-width', and an inner
+// area, which is the white space at that end of the text. Both sides share the layout code, which
+// measures distances from the outer edge towards the text.
 
 #include "display/face.hpp"
 #include "display/line_writer.hpp"
@@ -36,7 +36,7 @@ static int total_width(const margin& m, margin_place place)
     return total;
 }
 
-// ---- Who gets a place
+// ---- Choosing the places
 
 template <class Function> static void for_each_of(margin& m, glyph_layout layout, Function function)
 {
@@ -58,10 +58,10 @@ static void place_whitespace_glyphs(margin& m, int& outer_room, int& inner_room)
     });
 }
 
-// As many as do not fit into the inner area move to the outer one.
+// Glyphs that do not fit into the inner area move to the outer one.
 static void place_inside_glyphs(margin& m, int& outer_room, int inner_room)
 {
-    // Behind a glyph that found no room there, none is wanted in the inner area.
+    // If a whitespace glyph had to move to the outer area, these should follow it.
     int wanted_room = total_width(m, margin_place::outer_whitespace) > 0 ? 0 : inner_room;
     int total = 0;
     for_each_of(m, glyph_layout::inside_margin,

@@ -1,5 +1,4 @@
-// The line below a window's text, built from its buffer's `modeline-format', and the titles of
-// frames, which have the same formats.
+// Builds modelines from the buffer's `modeline-format', and frame titles, which use such formats.
 
 #include "core/allocate.hpp"
 #include "core/hash_tables.hpp"
@@ -14,7 +13,7 @@
 #include <algorithm>
 
 namespace {
-// An extent of the format, and the characters that it came to.
+// An extent of the format, and the characters in the result that it covers.
 struct shown_extent {
     Lisp_Object source;
     int32_t start, end;
@@ -22,14 +21,14 @@ struct shown_extent {
 
 constexpr int no_limit = -1;
 
-// A column is the number of runes before it; wide letters count twice.
+// A column is the number of runes before it, where a wide letter counts twice.
 struct modeline_writer {
     window* w;
     line_kind kind;
     line_writer s;
     int length = 0; // characters so far
     int wide_letters = 0;
-    int elements_left = 20000; // a format may contain itself several times
+    int elements_left = 20000; // limits formats that contain themselves
 };
 } // namespace
 
@@ -119,7 +118,7 @@ static void add_format_string(modeline_writer& m, Lisp_Object string, int maximu
     }
 }
 
-// For whoever sees the window: somebody else may be typing at another console.
+// Return the value for the buffer and console of the window, which may not be the selected ones.
 static Lisp_Object value_in_window(const modeline_writer& m, Lisp_Object symbol)
 {
     return symbol_value_in_context(symbol, as<buffer>(m.w->shown_buffer), console_of(frame_of(m.w)),
@@ -204,7 +203,7 @@ static void add_element(modeline_writer& m, Lisp_Object element, int minimum, in
     pad_to(m, minimum);
 }
 
-// ---- The text of the result, where the mouse finds the extents of the format
+// ---- The resulting string, with copies of the format's extents for the mouse
 
 static void detach_if_not_shown(Lisp_Object source, Lisp_Object copy, void*)
 {
@@ -294,7 +293,7 @@ int modeline_shadow_pixels(window* w)
     return std::min(thickness, 10);
 }
 
-// A program for terminals alone leaves the row blank.
+// In a program for terminals only, the separator is a blank row.
 static void build_separator(window* w, screen_line* line)
 {
     int shadow = modeline_shadow_pixels(w);

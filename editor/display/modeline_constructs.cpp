@@ -1,4 +1,4 @@
-// What the %-constructs of mode-line formats stand for (modeline_constructs.hpp).
+// Expands the %-constructs of mode-line formats (modeline_constructs.hpp).
 
 #include "display/modeline_constructs.hpp"
 
@@ -30,8 +30,8 @@ static std::string_view number_text(int number)
 
 // ---- Line numbers
 
-// The start of a line whose number is known. It saves counting the lines of a long text again after
-// every change behind it.
+// The start of a line whose number is known. This avoids counting all lines of a long text again
+// after a change further down.
 static constinit struct {
     uint32_t buffer_uid;
     int accessible_start, modify_count;
@@ -60,8 +60,8 @@ void keep_known_line_number(const buffer* b)
         known_line = {};
 }
 
-// In pieces so short that their counts fit a byte: many bytes are compared and counted at once
-// then.
+// Counts in pieces of 255 bytes, whose counts fit in one byte, so that the compiler can vectorise
+// the inner loop.
 static int count_newlines(text_run run)
 {
     int count = 0;
@@ -93,7 +93,7 @@ static int line_number(buffer* b, int position)
     return known_line.line;
 }
 
-// ---- Where the window is in its text
+// ---- The position of the window in its text
 
 static int displayed_end(window* w, line_kind kind)
 {
@@ -128,7 +128,7 @@ static std::string_view end_in_text(window* w, line_kind kind)
     return percentage(b, end, start <= b->begv_char ? "Top" : "");
 }
 
-// ----
+// ---- Constructs
 
 static std::string_view recursion_depth(char bracket)
 {

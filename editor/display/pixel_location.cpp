@@ -1,5 +1,5 @@
-// What lies at a pixel of a frame, by the lines that are on the screen, and where a character of a
-// window is.
+// Finds what is at a pixel of a frame, according to the lines on the screen, and the pixel of a
+// character in a window.
 
 #include "display/redisplay.hpp"
 #include "display/toolbar.hpp"
@@ -11,7 +11,7 @@
 #include <climits>
 
 namespace {
-// Pixels for which the answer is the same.
+// A range of pixels with the same result.
 struct pixel_range {
     int from, to;
     void narrow(int first, int end)
@@ -29,8 +29,7 @@ struct lookup {
 };
 } // namespace
 
-// ---- Text may have changed since it was drawn: a click may come right behind what its user, or a
-// neighbour, has typed.
+// ---- The text may have changed since it was drawn, for example when typing is followed by a click
 
 static bool shows_drawn_buffer(const window* w)
 {
@@ -43,11 +42,11 @@ static bool is_up_to_date(const window* w)
            w->seen_modify_tick >= as<buffer>(w->shown_buffer)->text->modify_count;
 }
 
-// Where the character is by now that was drawn with POSITION; 0: W shows another buffer.
+// Return the current position of the character drawn as POSITION; 0: W shows another buffer.
 static int position_by_now(const window* w, int position)
 {
     if (!shows_drawn_buffer(w))
-        return w->is_minibuffer() ? position : 0; // a message hides what is asked there
+        return w->is_minibuffer() ? position : 0; // a message hides the question
     const buffer* b = as<buffer>(w->shown_buffer);
     if (position == 0 || is_up_to_date(w) || b->unchanged_at_start < 0)
         return position;
@@ -56,7 +55,7 @@ static int position_by_now(const window* w, int position)
                                          : std::min(position, end - b->unchanged_at_end);
 }
 
-// ---- The last answer is kept: the mouse moves over many pixels of the same character.
+// ---- The last result is cached, because the mouse moves over many pixels of the same character
 
 static void remember(const lookup& l)
 {
@@ -114,8 +113,8 @@ static int toolbar_size(const frame* f, toolbar_position side)
     return f->toolbar_px[int(side)];
 }
 
-// In one direction: what is at PIXEL, between the windows, which lie from START up to END, and the
-// edges of the frame.
+// Classify PIXEL in one direction. The windows take the pixels from START to END; borders and
+// toolbars are between them and the edges of the frame.
 static location_code classify(int pixel, int start, int end, int size, int toolbar_before,
                               int toolbar_behind, pixel_range* range)
 {
@@ -208,7 +207,7 @@ static void take_place_in_object(lookup& l, const screen_line& line, const scree
     l.found.object_x += cell.glyph.offset;
     l.found.object_y -=
         picture_top_in_line(cell.glyph.glyph, to_lisp(l.found.over), line.line_ascent);
-    // Each pixel of a glyph has an answer of its own.
+    // The result differs for each pixel of a glyph.
     l.columns = {l.x, l.x + 1};
     l.rows = {l.y, l.y + 1};
 }
@@ -228,13 +227,13 @@ static void locate_in_margin(lookup& l, const screen_line& line)
     take_place_in_object(l, line, cell);
 }
 
-// Glyphs of extents stand at no position.
+// Return 0 for the glyphs of extents, which have no position.
 static int position_of(const screen_cell& cell)
 {
     return std::max(cell.text_pos, 0);
 }
 
-// Behind a glyph comes the position of the next character, or the line's last one.
+// Return the position of the next character after a glyph, or else of the line's last one.
 static int position_behind_glyphs(const window* w, const screen_line& line,
                                   const Dynarr<screen_cell>& runes, int rune)
 {
@@ -360,7 +359,7 @@ static void locate_in_frame(lookup& l)
     l.x = std::clamp(l.x, area.left, std::max(area.right - 1, area.left));
     window* w = window_at_pixel(l.x, l.y, l.f->root_win);
     if (!w || (w->is_minibuffer() && !question_in(to_lisp(w)))) {
-        l.rows = {l.y, l.y + 1}; // the windows above have other answers
+        l.rows = {l.y, l.y + 1}; // the result is not valid for the windows above
         return;
     }
     l.found.over = w;

@@ -1,6 +1,5 @@
-// When what is drawn: a pass goes over the devices, frames and windows that something may have
-// changed on, gives way to pending input, and chooses the cheapest way to bring each window up to
-// date.
+// The redisplay driver. A pass visits the devices, frames and windows that may have changed, stops
+// for pending input, and chooses the cheapest way to update each window.
 
 #include "display/redisplay.hpp"
 
@@ -39,7 +38,7 @@ static constinit struct {
         truncate_partial_width_windows{"truncate-partial-width-windows"};
 } symbols;
 
-// ---- What windows ask about themselves
+// ---- Queries about windows
 
 static bool serves_selected_frame(window* minibuffer)
 {
@@ -47,7 +46,7 @@ static bool serves_selected_frame(window* minibuffer)
     return !is_frame(selected) || as<frame>(selected)->minibuf_win == to_lisp(minibuffer);
 }
 
-// Messages are for who works now, also at another device: they hide only the questions of his frame.
+// A message appears on the selected frame, and hides only that frame's questions.
 bool asks_for_other_frame(window* w)
 {
     Lisp_Object selected = selected_frame();
@@ -130,7 +129,7 @@ struct window_refresh {
     frame* f;
     buffer* b;
     int start, point;
-    int hidden_point; // where the window stays while its text is narrowed to another part; 0: in that part
+    int hidden_point; // the window's point while narrowing excludes it; else 0
     bool selected, inactive, truncation_changed;
 
     bool frame_has(uint32_t kinds) const { return f->changes & kinds; }
@@ -160,7 +159,7 @@ static output recentre(window_refresh& r)
 {
     ensure_modeline_line(r.w, DESIRED_LINES);
     show_from(r, start_for_point_at_pixel(r.w, r.point, window_middle_pixel(r.w)));
-    // No window begins behind a glyph that fills a line, or within a character that is cut.
+    // Point may still be off the lines, after a glyph that fills a line or in a cut character.
     if (!r.shows_point())
         show_from(r, line_start_cache_seek(r.w, r.point, 0));
     return output::everything;
@@ -180,12 +179,12 @@ static output regenerate_around_point(window_refresh& r)
     return recentre(r);
 }
 
-// Point follows the start, not the other way round.
+// Keep the start of the window, and move point if it is not visible.
 static output keep_start(window_refresh& r)
 {
     window* w = r.w;
     w->flags.force_start = false;
-    show_from(r, r.start); // the start may be within a line, now that the text is widened
+    show_from(r, r.start); // after widening, the start may be within a line
     if (r.inactive || r.shows_point())
         return output::everything;
     r.point = std::clamp(middle_line_start(w, DESIRED_LINES, r.start, r.point), r.b->begv_char,
@@ -193,7 +192,7 @@ static output keep_start(window_refresh& r)
     r.hidden_point = 0;
     if (r.selected)
         move_buffer_point(r.b, r.point);
-    else // the modeline tells where it is
+    else // the modeline shows it
         place_marker(w->point_marks[CURRENT_LINES], box_int(r.point), w->shown_buffer, false);
     regenerate_window_lines(w, r.start, r.point, DESIRED_LINES);
     return output::everything;
@@ -202,7 +201,7 @@ static output keep_start(window_refresh& r)
 static bool is_text_unchanged(const window_refresh& r)
 {
     window* w = r.w;
-    // The cursor may be at either end of a message.
+    // In the echo area, the cursor may be at either end of the message.
     return w->drawn_buffer == r.b->uid && w->shown_buffer != echo_area_buffer &&
            w->seen_modify_tick >= r.b->text->modify_count &&
            w->seen_face_tick >= r.b->extent_change_count && r.point >= r.start &&
@@ -216,7 +215,7 @@ static output modeline_if_changed(const window_refresh& r)
     return r.frame_has(change_bits(change_kind::modeline)) ? output::modeline : output::nothing;
 }
 
-// The cursor may have come from the echo area or another frame, or have gone there.
+// For unchanged text. The cursor may have moved, even to or from the echo area or another frame.
 static output follow_point(window_refresh& r)
 {
     window* w = r.w;
@@ -247,8 +246,8 @@ static output follow_text(window_refresh& r)
     return must_recentre(r) ? recentre(r) : regenerate_around_point(r);
 }
 
-// A start within a line of the text is the beginning of a line on the screen. That may be elsewhere once
-// the text before it, the width or the truncation has changed.
+// A start within a buffer line must be the start of a screen line. This can move when the text
+// before it, the width or the truncation changes.
 static void start_at_line_on_screen(window_refresh& r)
 {
     int unchanged = r.b->unchanged_at_start;
@@ -271,7 +270,7 @@ static output bring_up_to_date(window_refresh& r)
     return is_text_unchanged(r) ? follow_point(r) : follow_text(r);
 }
 
-// Colours, fonts and glyphs are looked up again only when they may have changed.
+// Reset the caches of faces and glyphs only when these may have changed.
 static void prepare_caches(const window_refresh& r, bool shows_echo_area)
 {
     window* w = r.w;
@@ -317,7 +316,7 @@ static void draw_everything(const window_refresh& r)
     draw_window_desired_lines(w);
 }
 
-// OWN is (WINDOW SCROLLED BUFFER START POINT), SCROLLED how far it was scrolled sideways.
+// OWN is (WINDOW HSCROLL BUFFER START POINT).
 static Lisp_Object show_own_buffer_again(Lisp_Object own)
 {
     window* w = as<window>(car_of(own));
@@ -328,7 +327,7 @@ static Lisp_Object show_own_buffer_again(Lisp_Object own)
     return nil;
 }
 
-// In place of the minibuffer, until the binding stack is unwound.
+// Show the echo area instead of the minibuffer, until the binding stack is unwound.
 static void show_echo_area(window* w)
 {
     const buffer* b = as<buffer>(w->shown_buffer);
@@ -341,7 +340,7 @@ static void show_echo_area(window* w)
     w->shown_buffer = echo_area_buffer;
 }
 
-// Notes that W shows another part of the same buffer than at the last redisplay.
+// Record that W shows another part of the same buffer than at the last redisplay.
 static void note_scrolling(window* w, const buffer* last_buffer, int last_start)
 {
     const marker* start = as<marker>(w->start_marks[CURRENT_LINES]);
@@ -395,7 +394,7 @@ static void refresh_leaf(window* w)
     record_what_is_drawn(r);
     note_scrolling(w, last_buffer, last_start);
     mark_face_cache_clean(w);
-    w->flags.regenerate = r.inactive; // a minibuffer that wakes up shows its text again
+    w->flags.regenerate = r.inactive; // an inactive minibuffer shows its text once it is active
     unwind_to_depth(depth);
     if (r.hidden_point)
         place_marker(w->point_marks[CURRENT_LINES], box_int(r.hidden_point), w->shown_buffer,
@@ -429,8 +428,7 @@ static bool gives_way_to_input()
             (noninteractive || user_input_pending()));
 }
 
-// Tells the functions in `redisplay-end-trigger-functions' that the text up to the trigger is
-// shown.
+// Call `redisplay-end-trigger-functions' when the text up to the trigger was shown.
 static void check_end_trigger(window* w)
 {
     int end = w->last_line_end;
@@ -452,8 +450,7 @@ static void check_end_trigger(window* w)
     run_hook_args_in_buffer(as<buffer>(w->shown_buffer), 3, arguments, hook_mode::all);
 }
 
-// The functions that want to know may delete the windows that come next, and change the text; that is drawn
-// the next time.
+// The hook may delete the following windows, or change the text; that is drawn the next time.
 static void tell_of_scrolling(window* w)
 {
     if (!w->flags.scrolled || !w->live())
@@ -475,7 +472,7 @@ static void tell_of_sizes(frame* f)
         run_hook_with_values(symbols.window_size_change_functions, to_lisp(f));
 }
 
-// However the drawing of a frame ends, its size may change again afterwards.
+// Allow size changes again, however the drawing ended.
 static Lisp_Object leave_frame_display(Lisp_Object f)
 {
     end_frame_display(as<frame>(f));
@@ -550,8 +547,7 @@ static bool waits_for_size(device* d)
     return false;
 }
 
-// Functions that run when a frame has been drawn may mark changes again, so the marks are taken
-// away first.
+// Clears the marks first, because hooks that run after a frame is drawn may set them again.
 bool refresh_device_display(device* d)
 {
     if (d->ops->console_type_symbol == shared.stream || !is_frame(d->selected_frame))

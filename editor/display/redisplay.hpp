@@ -1,7 +1,7 @@
 // Redisplay: brings the screen up to date with what has changed.
 //
-// A window has the lines that are on the screen and those that should be there. A pass generates
-// the latter, draws where the two differ, and makes them the former.
+// A window has two sets of lines: those on the screen, and those that should be there. A pass
+// generates the second set, draws the differences, and makes it the first set.
 #pragma once
 
 #include "display/change_flags.hpp"
@@ -15,41 +15,40 @@ struct console_type_ops;
 
 // ---- The driver (redisplay.cpp)
 
-void run_redisplay(); // what is wanted before waiting for input
+void run_redisplay(); // shows new warnings, then runs a pass
 void redisplay_pass();
-// These two tell whether they gave way to pending input.
+// These two return true when they stopped because of pending input.
 bool refresh_device_display(device* d);
 bool refresh_frame_display(frame* f, bool check_preemption);
-void refresh_window_display(window* w, bool skip_selected); // with the windows that it consists of
+void refresh_window_display(window* w, bool skip_selected); // and its child windows
 void refresh_minibuffer_display(frame* f);
 
-extern int redisplay_no_preempt_depth; // explicit requests, which do not give way to input
+extern int redisplay_no_preempt_depth; // above 0: pending input does not stop redisplay
 extern bool redisplay_is_running;      // for the profiler
 extern bool cursor_in_echo_area, no_redraw_on_reenter, visible_bell;
 extern Lisp_Object bar_cursor, window_system, initial_window_system;
 
-Lisp_Object redraw_frame(Lisp_Object frame, Lisp_Object no_preempt); // cleared first
+Lisp_Object redraw_frame(Lisp_Object frame, Lisp_Object no_preempt); // clears the frame first
 Lisp_Object redisplay_frame(Lisp_Object frame, Lisp_Object no_preempt);
 Lisp_Object redraw_device(Lisp_Object device, Lisp_Object no_preempt);
 Lisp_Object redisplay_device(Lisp_Object device, Lisp_Object no_preempt);
 
-// The minibuffer keeps its question while another frame is selected, whose own has the messages.
+// Whether W has a question, but the selected frame shows its messages in another minibuffer.
 bool asks_for_other_frame(window* w);
-bool is_inactive_minibuffer(window* w);       // shows nothing: it is another frame's
-bool minibuffers_are_synchronized(buffer* b); // inactive ones show their text too
+bool is_inactive_minibuffer(window* w);       // shows nothing: it serves another frame
+bool minibuffers_are_synchronized(buffer* b); // inactive ones also show the text
 bool truncates_in_narrow_windows(Lisp_Object buffer);
 bool echo_area_shows_text();
-int cursor_position_in(window* w);  // in the text that it shows; -1: the text cursor is elsewhere
+int cursor_position_in(window* w);  // in the text that it shows; -1: the cursor is elsewhere
 int window_middle_pixel(window* w); // of its text area
-// The line there. Of MOTION_LINES: as if the window began at START; else START and POINT do not
-// matter.
+// The line at that pixel. START and POINT matter only for MOTION_LINES, which start there.
 int middle_line_index(window* w, line_kind kind, int start, int point); // -1: none
 int middle_line_start(window* w, line_kind kind, int start, int point);
 
 // ---- Generating lines (line_generation.cpp, margins.cpp, modeline.cpp, regeneration.cpp)
 
-// Fills LINE, whose edges are set, with the text from START on; returns where the next line starts. REST
-// holds what did not fit on the line before, and then what does not fit on this one.
+// Fill LINE, whose edges are set, with the text from START on. Return where the next line starts.
+// REST holds what did not fit on the previous line; on return, what did not fit on this one.
 int generate_window_line(window* w, screen_line* line, int start, int start_column, line_rest* rest,
                          line_kind kind);
 line_edges compute_window_margin_bounds(window* w, bool modeline);
@@ -57,14 +56,14 @@ int text_width_in_window_face(window* w, int face_index, std::string_view text);
 int text_width_in_frame_face(frame* f, Lisp_Object face, std::string_view text);
 
 void build_modeline_line(window* w, screen_line* line, line_kind kind);
-int modeline_shadow_pixels(window* w); // above and below it, on window systems
-// The text that a mode-line format comes to, for the titles of frames.
+int modeline_shadow_pixels(window* w); // above it, and also below it; 0 on terminals
+// Expand a mode-line format, for the title of a frame.
 std::string format_title_string(window* w, Lisp_Object format, int face_index, line_kind kind);
 
 void regenerate_window_lines(window* w, int start, int point, line_kind kind);
 bool point_in_window_lines(window* w, int point, line_kind kind);
-bool ensure_modeline_line(window* w, line_kind kind); // false: the window has none
-bool modeline_keeps_height(window* w);                // else the text has other room than before
+bool ensure_modeline_line(window* w, line_kind kind); // false: the window has no modeline
+bool modeline_keeps_height(window* w);                // false: the room for the text changed
 int motion_modeline_height(window* w);
 
 // ---- Output (redisplay_output.cpp)
@@ -72,34 +71,34 @@ int motion_modeline_height(window* w);
 void draw_window_desired_lines(window* w);
 void draw_modeline(window* w);
 void redraw_line_range(window* w, screen_line* line, int start, int end); // pixel columns
-// Clears what lies below LINES, in the rows from TOP to BOTTOM when these are not -1. With BOTTOM -1
-// also what is between the frame's lowest windows and its end.
+// Clear the area below LINES, limited to the rows from TOP to BOTTOM unless these are -1. If BOTTOM
+// is -1, also clear the area between the frame's lowest windows and its bottom edge.
 void clear_window_below_lines(window* w, screen_lines* lines, int top, int bottom);
-// False: the window must be regenerated.
+// Return false when the window must be regenerated.
 bool move_cursor_in_window(window* w, int position);
-screen_line* line_with_cursor(window* w); // on the screen; null: none
+screen_line* line_with_cursor(window* w); // on the screen; null when there is none
 void redraw_frame_cursor(frame* f, bool flush);
-// Where it belongs on the screen as it is; false: nowhere.
+// Find the cursor's place on the current screen. Return false when there is none.
 bool locate_frame_cursor(frame* f, int* x, int* baseline);
-// The block of LINE over PIXEL, or -1; NEXT is where something else begins.
+// Return the block of LINE at PIXEL, or -1. NEXT receives the pixel where that area ends.
 int locate_pixel_area(const screen_line& line, int pixel, int* next);
 
 // ---- Measuring lines, on the screen or not (line_start_cache.cpp)
 
 void refresh_line_start_cache_range(window* w, int from, int to, bool from_desired_lines);
-// The entry with POSITION in the window's cache of line starts, with CONTEXT entries on both sides
-// where there are such lines; -1: none.
+// Return the index of the entry with POSITION in the window's cache of line starts, or -1. The
+// cache then has CONTEXT more entries on each side, where the buffer has that many lines.
 int line_start_cache_index(window* w, int position, int context);
 bool line_start_cache_visible(window* w, int start, int position);
-int vertical_motion_by_lines(window* w, int start); // start of the last line shown from START on
-int window_end_from_cache(window* w, int start);    // its end
-// The window start that shows the line with POINT just above the pixel row.
+int vertical_motion_by_lines(window* w, int start); // the last line shown from START on
+int window_end_from_cache(window* w, int start);    // the end of that line
+// Return the window start that puts the line with POINT just above the pixel row.
 int start_for_point_at_pixel(window* w, int point, int row);
 // The window start that shows POSITION on window line N, counted from the bottom when negative.
 int line_start_cache_seek(window* w, int position, int n);
 void clear_line_start_cache(window* w);
-extern bool refilling_line_starts; // lines are generated only to be measured
-// Where the line COUNT lines below that with POSITION starts; MOVED may be null.
+extern bool refilling_line_starts; // true while lines are generated only to be measured
+// Return the start of the line COUNT lines below the one with POSITION. MOVED may be null.
 int line_start_after_motion(window* w, int position, int count, int* moved);
 
 // ---- From pixels to text and back (pixel_location.cpp)
@@ -108,11 +107,11 @@ enum class location_code { modeline, text, outside, nothing, border, toolbar };
 struct pixel_location {
     location_code code;
     int column, row;        // of the character
-    int object_x, object_y; // within it
-    window* over;           // null: none
-    int position;           // 0: none
+    int object_x, object_y; // within the glyph
+    window* over;           // null when there is none
+    int position;           // 0 when there is none
     int closest_position;
-    int modeline_position; // -1: none
+    int modeline_position; // -1 when there is none
     Lisp_Object glyph, extent;
 };
 pixel_location locate_pixel_in_frame(frame* f, int x, int y);

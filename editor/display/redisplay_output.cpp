@@ -1,5 +1,5 @@
-// Drawing the lines that a window should show where they differ from those that it shows, and
-// keeping the record of what is on the screen.
+// Draws the differences between the lines that a window should show and those on the screen, and
+// records what is on the screen.
 
 #include "console/tty_console.hpp"
 #include "core/errors.hpp"
@@ -20,7 +20,7 @@ static bool has_changes(const frame* f, uint32_t bits)
 
 constexpr uint32_t everything_looks_new = change_bits(change_kind::faces, change_kind::window_tree);
 
-// ---- What differs
+// ---- Differences
 
 namespace {
 struct cursor_area {
@@ -33,11 +33,11 @@ struct line_output {
     window* w;
     frame* f;
     console_type_ops* ops;
-    const screen_line* shown; // null: nothing
+    const screen_line* shown; // null: none
     screen_line* wanted;
-    const face_cache_element* changed_faces; // null: none has changed
+    const face_cache_element* changed_faces; // null: no face changed
     cursor_area cursor;
-    // The runes that the text cursor is drawn on. Null: none, as on terminals, which draw it themselves.
+    // The runes under the text cursor. Null: none, as on terminals, which draw it themselves.
     const screen_cell *shown_under_cursor, *wanted_under_cursor;
 
     void draw(int block, int first, int end, int start_pixel) const
@@ -83,7 +83,7 @@ struct pixel_span {
 };
 } // namespace
 
-// What was to be seen of the line's text: the overlay arrow and the glyphs of margins may lie over it.
+// Return the part of the line's text that was visible. Arrow and margin glyphs may cover the rest.
 static pixel_span seen_text(const screen_line& line)
 {
     pixel_span seen;
@@ -103,7 +103,7 @@ static const face_cache_element* faces_if_any_changed(const window* w)
     return nullptr;
 }
 
-// Buffers can have a background of their own. In batch mode nothing has a face.
+// A buffer can have its own background. In batch mode the face cache is empty.
 static bool has_new_background(window* w)
 {
     return w->face_cache->cur > 0 && (*w->face_cache)[default_face_index].changed();
@@ -140,8 +140,7 @@ static int rune_reaching_pixel(const screen_block& block, int pixel)
     return i;
 }
 
-// Glyphs of the built-in kinds and characters have the width of their rune; the blank behind a line
-// may be narrower than the cursor.
+// The cursor is as wide as its rune. On a blank, such as a tab, it is as wide as a character.
 static cursor_area cursor_area_of(window* w, const screen_line& line)
 {
     const screen_cell* cell = cell_with_cursor(line);
@@ -152,8 +151,8 @@ static cursor_area cursor_area_of(window* w, const screen_line& line)
     return {cell->x_pixel, cell->kind == rune_kind::blank ? width : cell->pixel_width, height};
 }
 
-// Where a line ends is a blank. If the line was shorter, terminals show one there: it is not written, or the mouse
-// would copy it with the text.
+// Whether a terminal already shows the blank at the end of a line, because the old line was
+// shorter. It is not written again, or the terminal's mouse would copy it with the text.
 static bool is_blank_already(const line_output& out, const screen_block& shown,
                              const screen_cell& last)
 {
@@ -162,7 +161,7 @@ static bool is_blank_already(const line_output& out, const screen_block& shown,
            out.shown->block_list->cur == 1 && !out.changed_faces;
 }
 
-// Draws the runes of the wanted block that differ from the shown one, from START up to END.
+// Draw the runes of the wanted block that differ from the shown one, from START up to END.
 static bool diff_display_blocks(const line_output& out, int shown_block, int wanted_block,
                                 int start_pixel, int end_pixel)
 {
@@ -172,7 +171,7 @@ static bool diff_display_blocks(const line_output& out, int shown_block, int wan
     const Dynarr<screen_cell>&old_runes = *from.runes, &runes = *to.runes;
     int first = start_pixel <= to.start_pixel ? 0 : rune_at_pixel(to, start_pixel);
     int end = end_pixel >= to.end_pixel ? runes.cur : rune_reaching_pixel(to, end_pixel);
-    // The cursor of the text below the overlay arrow or a glyph shines through.
+    // The text cursor shows through an overlay arrow or a glyph that covers it.
     auto cursor_below = [&to](const cursor_area& cursor) {
         bool is_below = cursor.start < to.end_pixel && to.start_pixel < cursor.start + cursor.width;
         return is_below ? cursor : cursor_area{};
@@ -245,14 +244,14 @@ static void clear_gap(const line_output& out, int start, int end)
                              end - start, height);
 }
 
-// Most terminals can clear lines from a place on, but only up to their own edge.
+// Most terminals can clear the rest of a line, but only up to the edge of the screen.
 static bool is_cleared_at_once(const line_output& out, int gap_end)
 {
     return is_terminal_frame(out.f) && tty_data(console_of(out.f))->can.clear_line_end &&
            window_touches_left_edge(out.w) && gap_end >= out.f->cols;
 }
 
-// Goes from one boundary to the next; between two of them one block, or none, is to be seen.
+// Steps from one block boundary to the next. Between two boundaries at most one block is visible.
 static bool output_text_line(const line_output& out, int start, int end, bool forced)
 {
     bool drew = false;
@@ -288,7 +287,7 @@ static bool output_text_line(const line_output& out, int start, int end, bool fo
     return drew;
 }
 
-// The strips of the frame beside the line.
+// Clear the strips of the frame on both sides of the line.
 static void clear_borders(const line_output& out)
 {
     int before = out.f->border_px, behind = space_right_of_windows(out.f);
@@ -351,18 +350,18 @@ void redraw_line_range(window* w, screen_line* line, int start, int end)
     output_line(w, nullptr, line, start, end, true);
 }
 
-// What differs from the line that is shown, whose place it takes then.
+// Draw what differs from the line on the screen. The desired line then takes its place.
 static void draw_desired_line(window* w, int index)
 {
     screen_lines* current = window_lines_of_kind(w, CURRENT_LINES);
     screen_line* wanted = &(*window_lines_of_kind(w, DESIRED_LINES))[index];
     output_line(w, index < current->cur ? &(*current)[index] : nullptr, wanted, 0, INT_MAX, false);
-    std::swap(*line_to_fill(current, index), *wanted); // which has room for what comes next
+    std::swap(*line_to_fill(current, index), *wanted); // WANTED keeps the old line's storage
 }
 
 // ---- Beside the windows
 
-// Above or below W, up to the frame's edges or its toolbars.
+// Clear a strip above or below W, up to the frame's edges or its toolbars.
 static void clear_strip(window* w, int top, int height)
 {
     frame* f = frame_of(w);
@@ -378,7 +377,7 @@ static void clear_strip(window* w, int top, int height)
 
 static void clear_strip_above(window* w)
 {
-    // Without a toolbar it begins above the frame's first row.
+    // Without a toolbar, the strip starts above the frame's first row.
     const frame* f = frame_of(w);
     clear_strip(w, f->toolbar_px[int(toolbar_position::top)] - 1, f->border_px + 1);
 }
@@ -400,7 +399,7 @@ void clear_window_below_lines(window* w, screen_lines* lines, int least_top, int
         const screen_line& last = (*lines)[lines->cur - 1];
         top = last.baseline_y + last.line_descent - last.clipped_height;
     }
-    // The corner beside the horizontal scrollbar may have been modeline.
+    // The corner beside the horizontal scrollbar may have been part of a modeline.
     if (has_changes(f, everything_looks_new) || has_new_background(w) || w->flags.redraw) {
         int scrollbar = window_edge_specifier_width(w);
         if (f->scrollbars_top)
@@ -470,7 +469,7 @@ static void make_desired_records_current(window* w)
     device_of(frame_of(w))->pixel_cache.valid = false;
 }
 
-// Terminals are flushed after the whole frame, when it is known where their cursor belongs.
+// Terminals are flushed after the whole frame, when the place of their cursor is known.
 static void end_window_output(frame* f)
 {
     if (!is_terminal_frame(f))
@@ -521,7 +520,7 @@ screen_line* line_with_cursor(window* w)
     return nullptr;
 }
 
-// Terminals have their cursor besides the text.
+// Terminals draw the cursor themselves.
 static void redraw_cell(window* w, screen_line* line, int rune)
 {
     const screen_cell& cell = (*(*line->block_list)[0].runes)[rune];

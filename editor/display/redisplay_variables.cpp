@@ -1,4 +1,4 @@
-// What Lisp sees of redisplay: its variables and specifiers, and requests to draw now.
+// The Lisp interface of redisplay: variables, specifiers, and functions that draw at once.
 
 #include "display/redisplay_variables.hpp"
 
@@ -26,7 +26,7 @@ Lisp_Object global_mode_string, overlay_arrow_position, overlay_arrow_string, wi
 static Lisp_Object window_size_change_functions, window_scroll_functions,
     redisplay_end_trigger_functions;
 
-// The next redisplay puts the cursor where it belongs, or draws it again.
+// These make the next redisplay move the cursor, or draw it again.
 static void cursor_place_changed(Lisp_Object, Lisp_Object*, Lisp_Object, int)
 {
     mark_changed_everywhere(change_kind::point);
@@ -36,7 +36,7 @@ static void cursor_look_changed(Lisp_Object, Lisp_Object*, Lisp_Object, int)
     mark_changed_everywhere(change_kind::faces);
 }
 
-// The marker of the overlay arrow is moved without a word. This one stays where the arrow was.
+// Nothing reports that the overlay arrow's marker moved, so compare it with its last position.
 static Lisp_Object last_arrow_position;
 
 void notice_moved_overlay_arrow()
@@ -53,52 +53,52 @@ void notice_moved_overlay_arrow()
 }
 
 constinit forwarded_variable redisplay_variables[] = {
-    // How many times the record of where lines begin is extended towards a position.
-    // After that it is begun anew there.
+    // How many times the cache of line starts is extended towards a position.
+    // After that the cache is cleared and started there.
     {"redisplay-cache-adjustment", redisplay_cache_adjustment},
-    // A last line of which fewer pixels than this are visible is not shown.
-    // Only window systems have such lines.
+    // A partly visible last line is shown only if at least this many pixels of it are visible.
+    // This applies only to window systems.
     {"pixel-vertical-clip-threshold", pixel_vertical_clip_threshold, mark_clip_changed_everywhere},
-    // A glyph for which fewer pixels than this are left at the end of a line goes to the next one.
+    // A glyph moves to the next line if fewer pixels than this are left for it.
     {"pixel-horizontal-clip-threshold", pixel_horizontal_clip_threshold,
      mark_clip_changed_everywhere},
-    // An element of the modeline that is the same in all windows, for times, mail and the like.
+    // An element for the modelines of all windows, such as the time or the arrival of mail.
     {"global-mode-string", global_mode_string},
-    // A marker: the line that begins there has the arrow `overlay-arrow-string' over its beginning.
+    // A marker at the start of the line on which `overlay-arrow-string' is shown.
     {"overlay-arrow-position", overlay_arrow_position, mark_clip_changed_everywhere},
     // A string or glyph shown over the beginning of the line at `overlay-arrow-position'.
     {"overlay-arrow-string", overlay_arrow_string, mark_clip_changed_everywhere},
     // *How many lines to scroll when point leaves the window.
-    // If that does not bring it back, or with 0, point goes to the middle of the
-    // window.
+    // If point is still not visible, or if this is 0, put point in the middle of
+    // the window.
     {"scroll-step", scroll_step},
     // *Non-nil means truncate lines in all windows narrower than their frame.
     {"truncate-partial-width-windows", truncate_partial_width_windows,
      mark_clip_changed_everywhere},
     // *Non-nil means flash the screen instead of ringing the bell.
     {"visible-bell", visible_bell},
-    // *Non-nil means do not draw the screen again when the suspended editor goes on.
+    // *Non-nil means do not redraw the screen when the editor resumes after being suspended.
     {"no-redraw-on-reenter", no_redraw_on_reenter},
-    // The window system that the selected device belongs to: `x', or nil for a terminal.
+    // The window system of the selected device: `x', or nil for a terminal.
     {"window-system", window_system},
-    // What the first frame was shown on: `x' or `tty'.
+    // The type of the device with the first frame: `x' or `tty'.
     {"initial-window-system", initial_window_system},
     // Non-nil means put the cursor in the echo area when there is a message.
     {"cursor-in-echo-area", cursor_in_echo_area, cursor_place_changed},
-    // *Non-nil means show the cursor as a bar: one pixel wide when it is t, else two.
+    // *Non-nil means show the cursor as a bar, one pixel wide if this is t, else two.
     {"bar-cursor", bar_cursor, cursor_look_changed},
-    // Changes whenever there is a new warning.
+    // A number that changes with every new warning.
     {"display-warning-tick", display_warning_tick},
     // *Non-nil means do not show the buffer of warnings.
     {"inhibit-warning-display", inhibit_warning_display},
-    // Functions to call when the sizes of windows have changed, with the frame.
+    // Functions called with a frame after the sizes of its windows changed.
     {"window-size-change-functions", window_size_change_functions},
-    // Functions to call when a window has scrolled, with the window and its new start.
+    // Functions called after a window scrolled, with the window and its new start.
     {"window-scroll-functions", window_scroll_functions},
-    // Functions to call when a window shows its text up to its end trigger.
-    // They get the window and the trigger, which is then gone.
+    // Functions called when a window shows its text up to its end trigger.
+    // Their arguments are the window and the trigger, which is then removed.
     {"redisplay-end-trigger-functions", redisplay_end_trigger_functions},
-    // *Non-nil means the modeline calls the first column 1, not 0.
+    // *Non-nil means the modeline counts columns from 1, not from 0.
     {"column-number-start-at-one", column_number_start_at_one},
 };
 
@@ -131,19 +131,19 @@ constinit forwarded_variable redisplay_specifiers[] = {
     // The width of the right margin of windows, in characters.
     // This is a specifier; use `set-specifier' to change it.
     {"right-margin-width", value_kind::const_specifier, &right_margin_width},
-    // The least height of lines above their baseline, in pixels.
+    // The minimum height of lines above their baseline, in pixels.
     // This is a specifier; use `set-specifier' to change it.
     {"minimum-line-ascent", value_kind::const_specifier, &minimum_line_ascent},
-    // The least height of lines below their baseline, in pixels.
+    // The minimum height of lines below their baseline, in pixels.
     // This is a specifier; use `set-specifier' to change it.
     {"minimum-line-descent", value_kind::const_specifier, &minimum_line_descent},
-    // Non-nil means glyphs that find no room in the white space before the text go to the margin.
+    // Non-nil means glyphs that do not fit in the white space before the text go to the margin.
     // This is a specifier; use `set-specifier' to change it.
     {"use-left-overflow", value_kind::const_specifier, &use_left_overflow},
-    // Non-nil means glyphs that find no room in the white space behind the text go to the margin.
+    // Non-nil means glyphs that do not fit in the white space after the text go to the margin.
     // This is a specifier; use `set-specifier' to change it.
     {"use-right-overflow", value_kind::const_specifier, &use_right_overflow},
-    // Whether the text cursor is shown.
+    // Non-nil means show the text cursor.
     // This is a specifier; use `set-specifier' to change it.
     {"text-cursor-visible-p", value_kind::const_specifier, &text_cursor_visible_p},
 };
@@ -211,7 +211,7 @@ template <class Refresh> static Lisp_Object draw_now(Lisp_Object no_preempt, Ref
 
 // (redraw-frame &optional FRAME NO-PREEMPT)
 // Clear FRAME and draw it again.
-// With NO-PREEMPT do so even when input is waiting.
+// With NO-PREEMPT non-nil, do so even if input is pending.
 Lisp_Object redraw_frame(Lisp_Object frame, Lisp_Object no_preempt)
 {
     ::frame* f = resolve_frame_arg(frame);
@@ -221,7 +221,7 @@ Lisp_Object redraw_frame(Lisp_Object frame, Lisp_Object no_preempt)
 
 // (redisplay-frame &optional FRAME NO-PREEMPT)
 // Draw what has changed on FRAME.
-// With NO-PREEMPT do so even when input is waiting.
+// With NO-PREEMPT non-nil, do so even if input is pending.
 Lisp_Object redisplay_frame(Lisp_Object frame, Lisp_Object no_preempt)
 {
     ::frame* f = resolve_frame_arg(frame);
@@ -230,7 +230,7 @@ Lisp_Object redisplay_frame(Lisp_Object frame, Lisp_Object no_preempt)
 
 // (redraw-device &optional DEVICE NO-PREEMPT)
 // Clear all frames of DEVICE and draw them again.
-// With NO-PREEMPT do so even when input is waiting.
+// With NO-PREEMPT non-nil, do so even if input is pending.
 Lisp_Object redraw_device(Lisp_Object device, Lisp_Object no_preempt)
 {
     ::device* d = resolve_device_arg(device);
@@ -241,7 +241,7 @@ Lisp_Object redraw_device(Lisp_Object device, Lisp_Object no_preempt)
 
 // (redisplay-device &optional DEVICE NO-PREEMPT)
 // Draw what has changed on the frames of DEVICE.
-// With NO-PREEMPT do so even when input is waiting.
+// With NO-PREEMPT non-nil, do so even if input is pending.
 Lisp_Object redisplay_device(Lisp_Object device, Lisp_Object no_preempt)
 {
     ::device* d = resolve_device_arg(device);
@@ -249,7 +249,7 @@ Lisp_Object redisplay_device(Lisp_Object device, Lisp_Object no_preempt)
 }
 
 // (redisplay-echo-area)
-// Show the present message at once.
+// Show the current message at once.
 static Lisp_Object redisplay_echo_area()
 {
     for_each_device([](device* d) {
@@ -263,8 +263,8 @@ static Lisp_Object redisplay_echo_area()
 }
 
 // (redraw-modeline &optional ALL)
-// Let the modelines of all windows be drawn again.
-// ALL makes no difference.
+// Make the next redisplay draw the modelines of all windows again.
+// ALL is ignored.
 static Lisp_Object redraw_modeline(Lisp_Object)
 {
     mark_changed_everywhere(change_kind::modeline);
@@ -294,7 +294,7 @@ void define_redisplay_primitives()
     define_primitives(redisplay_primitives);
 }
 
-// ---- The window system that the editor begins with
+// ---- The initial window system
 
 [[noreturn]] static void refuse_to_start(const char* message)
 {

@@ -1,4 +1,4 @@
-// Lisp variables that only redisplay reads (redisplay_variables.cpp).
+// Lisp variables that only redisplay reads.
 #pragma once
 
 #include "core/object.hpp"

@@ -1,4 +1,4 @@
-// The lines of a window, from a start on.
+// Generates the lines of a window from its start.
 
 #include "core/start_up.hpp"
 #include "display/line_writer.hpp"
@@ -78,8 +78,8 @@ bool modeline_keeps_height(window* w)
     return height_of((*window_lines_of_kind(w, DESIRED_LINES))[0]) == height_of(shown);
 }
 
-// For a text that begins above it, only its height counts, and that is as before unless its face
-// has changed.
+// The text needs only the height of the modeline, which changes only with its face. So an old
+// modeline may be kept here.
 static bool reserve_modeline(window* w, screen_lines* lines, line_kind kind)
 {
     if (!has_modeline_line(w))
@@ -126,7 +126,7 @@ static void add_prompt(window* w, int start, pending_items* items)
         items->append({pending_item::prompt_byte, (unsigned char)prompt.data[i], nil});
 }
 
-// The last line may have no room for all of its height.
+// Whether a last line that is only partly visible is shown.
 static bool is_kept_when_clipped(window* w, const screen_line& line)
 {
     int visible = line.line_ascent + line.line_descent - line.clipped_height;
@@ -145,7 +145,7 @@ static void reset_empty_caches(window* w)
         reset_glyph_cache(w);
 }
 
-// Behind the modeline, as many as it leaves room for.
+// Generate lines of text until the window is full. They follow the modeline in LINES.
 static void generate_text_lines(window* w, screen_lines* lines, int start, line_kind kind)
 {
     static constinit line_rest rest{};
@@ -167,7 +167,7 @@ static void generate_text_lines(window* w, screen_lines* lines, int start, line_
         line->clipped_height = uint16_t(std::max(y - bottom, 0));
         if (y > bottom && !is_kept_when_clipped(w, *line))
             break;
-        if (has_cursor) // what did not fit there is at the same position
+        if (has_cursor) // the line continues a character of the previous one, at the same position
             line->cursor_rune = -1;
         has_cursor |= line->cursor_rune >= 0;
         widest = std::max(widest, line->char_count);

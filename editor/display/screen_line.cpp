@@ -1,4 +1,4 @@
-// The storage of lines (screen_line.hpp), and what the collector finds in it.
+// The storage of screen lines (screen_line.hpp), and marking for the garbage collector.
 
 #include "display/screen_line.hpp"
 

@@ -1,5 +1,5 @@
-// A line of a window as it is drawn: blocks of runes. Arrays keep their elements, inner arrays
-// included, when they are emptied, and the next line uses them again.
+// A line of a window as it is drawn: blocks of runes. Emptying an array keeps its elements, and
+// their inner arrays, for the next line to reuse.
 #pragma once
 
 #include "core/dynarr.hpp"
@@ -14,21 +14,21 @@ enum class rune_kind : uint8_t { blank, character, letter, glyph, horizontal_lin
 struct screen_cell {
     int32_t face_index; // in the window's face cache
     int16_t x_pixel, pixel_width;
-    // 0: no text of the buffer; in a modeline the index, from 1, in its text; -1: in a margin.
+    // Position in the buffer, or index from 1 in a modeline; 0: not from a text; -1: in a margin.
     int32_t text_pos;
     int32_t end_text_pos;
-    bool takes_cursor; // not the later runes of a character, nor what tells that the text goes on
+    bool takes_cursor; // false for the later runes of a character, and for continuation glyphs
     rune_kind kind;
     union {
         struct {
             int32_t code;
         } character;
-        struct {                        // of several bytes
-            char bytes[longest_letter]; // 0 behind the last one
+        struct {                        // several bytes
+            char bytes[longest_letter]; // padded with 0
         } letter;
         struct {
             Lisp_Object glyph, extent;
-            int32_t offset; // pixels of its left side that are not drawn
+            int32_t offset; // pixels cut off at its left side
         } glyph;
         struct {
             int32_t thickness, offset;
@@ -56,7 +56,7 @@ struct screen_block {
     Dynarr<screen_cell>* runes;
 };
 
-// Each side has the margin proper, on the outside, and the room that the line's spaces leave.
+// Each side has an outer margin, and an inner one in the white space that the line leaves.
 enum class margin_place : uint8_t {
     none, // no room for it
     outer_outside,
@@ -78,10 +78,10 @@ struct line_edges {
 struct screen_line {
     int16_t baseline_y;
     uint16_t line_ascent, line_descent;
-    uint16_t clipped_height; // pixels below the text area
+    uint16_t clipped_height; // pixels cut off at the bottom of the text area
     int32_t bufpos, end_bufpos;
     int32_t char_count;
-    int32_t cursor_rune = -1; // of its text, where the text cursor is; -1: not on this line
+    int32_t cursor_rune = -1; // index of the rune with the text cursor; -1: not on this line
     line_edges edges;
     bool is_modeline;
     Dynarr<screen_block>* block_list;
@@ -96,9 +96,9 @@ inline const screen_cell* cell_with_cursor(const screen_line& line)
 }
 
 using screen_lines = Dynarr<screen_line>;
-extern screen_lines motion_lines; // MOTION_LINES of every window
+extern screen_lines motion_lines; // MOTION_LINES, shared by all windows
 
-// What a position still owes to the next line, because it did not fit.
+// Something at a position that did not fit on its line, and must start the next one.
 struct pending_item {
     enum {
         character,
@@ -114,8 +114,8 @@ struct pending_item {
 using pending_items = Dynarr<pending_item>;
 struct line_rest {
     pending_items items;
-    int32_t glyphs_shown; // how many glyphs of extents at the position need not be shown again
-    bool cursor;          // the first rune has it, for text before it that is hidden
+    int32_t glyphs_shown; // glyphs of extents at this position that were already shown
+    bool cursor;          // the first rune gets the cursor, because hidden text before it has it
 
     bool empty() const { return items.cur == 0 && glyphs_shown == 0 && !cursor; }
     void clear()
@@ -126,9 +126,9 @@ struct line_rest {
     }
 };
 
-screen_block* display_block_of_kind(screen_line* line, block_kind kind); // does not empty its runes
-screen_line* line_to_fill(screen_lines* lines, int index); // at most one behind the last
+screen_block* display_block_of_kind(screen_line* line, block_kind kind); // keeps the runes it has
+screen_line* line_to_fill(screen_lines* lines, int index); // at most one past the last line
 void free_margin_glyphs(screen_line* line);
 void free_display_line_storage(screen_line* line);
-void free_screen_lines(screen_lines* lines); // null: none
+void free_screen_lines(screen_lines* lines); // LINES may be null
 void mark_screen_lines(const screen_lines* lines, mark_function mark);

@@ -1,5 +1,5 @@
-// Scrollbars: what they show of a window, and the commands that they run. The window system draws
-// them; where there is none, nothing here does anything.
+// Scrollbars: their values, and the commands that they run. The window system draws them. Without
+// one, the functions here do nothing.
 
 #include "display/scrollbar.hpp"
 
@@ -32,7 +32,7 @@ static bool has_scrollbars(const frame* f)
     return f->type_ops->scrollbar_create_op;
 }
 
-// ---- What they show
+// ---- Values
 
 struct shown_range {
     int start, end; // of the text in the window
@@ -45,7 +45,7 @@ static shown_range displayed_text(window* w)
     buffer* b = as<buffer>(w->shown_buffer);
     int start = marker_char_pos(as<marker>(w->start_marks[CURRENT_LINES]));
     int end = b->text->end_char - w->end_pos[CURRENT_LINES];
-    // While it is dragged, the thumb stays where the mouse put it, within the first line.
+    // During a drag, the thumb stays where the mouse put it, if that is within the first line.
     const marker* dragged = as<marker>(w->scrollbar_point_mark);
     if (dragged->owner) {
         int place = marker_char_pos(dragged);
@@ -115,7 +115,7 @@ static void update_scrollbar_values(window* w, bool vertical, window_scrollbar_r
     f->type_ops->scrollbar_update_values_op(w, s, values);
 }
 
-// ---- Making them and using them again
+// ---- Creating and reusing scrollbars
 
 static window_scrollbar_record* take_scrollbar(window* w, bool vertical,
                                                window_scrollbar_record** pool)
@@ -186,7 +186,7 @@ void release_window_scrollbars(window* w)
     release(&w->horizontal_scrollbar, &f->hscrollbar_pool);
 }
 
-// With those behind it in PLACE's list.
+// Free all scrollbars in the list at PLACE.
 static void free_scrollbars(const frame* f, window_scrollbar_record** place)
 {
     while (window_scrollbar_record* s = *place) {
@@ -251,7 +251,7 @@ static void set_point(window* w, int position)
         set_window_point(to_lisp(w), box_int(position));
 }
 
-// Point goes back to where it was, or to the nearest line that the window now shows.
+// Move point back to OLD_POINT, or else to the nearest line that the window shows.
 static void reset_cursor_after_scrollbar_scroll(window* w, int old_point)
 {
     if (!is<buffer>(w->shown_buffer))
@@ -292,20 +292,20 @@ static Lisp_Object scrollbar_line_down(Lisp_Object window)
 }
 
 // (scrollbar-page-up OBJECT)
-// Scroll the window that is the car of OBJECT a screenful towards the start of its buffer.
+// Scroll the window in the car of OBJECT one screenful towards the start of its buffer.
 static Lisp_Object scrollbar_page_up(Lisp_Object object)
 {
     return scroll(car(object), nil, -1);
 }
 
 // (scrollbar-page-down OBJECT)
-// Scroll the window that is the car of OBJECT a screenful towards the end of its buffer.
+// Scroll the window in the car of OBJECT one screenful towards the end of its buffer.
 static Lisp_Object scrollbar_page_down(Lisp_Object object)
 {
     return scroll(car(object), nil, 1);
 }
 
-// Shows the start or the end of the buffer on line LINE.
+// Show the start or the end of the buffer on line LINE.
 static Lisp_Object show_edge(Lisp_Object x, bool at_end, int line)
 {
     window* w = live_window(x);
@@ -335,7 +335,7 @@ static Lisp_Object scrollbar_to_bottom(Lisp_Object window)
 }
 
 // (scrollbar-vertical-drag OBJECT)
-// Let a window begin with the line that has a position; OBJECT is (WINDOW . POSITION).
+// Scroll WINDOW to start with the line that has POSITION; OBJECT is (WINDOW . POSITION).
 static Lisp_Object scrollbar_vertical_drag(Lisp_Object object)
 {
     window* w = live_window(car(object));
@@ -352,7 +352,7 @@ static Lisp_Object scrollbar_vertical_drag(Lisp_Object object)
 }
 
 // (scrollbar-set-hscroll WINDOW POSITION)
-// Scroll WINDOW sideways by POSITION columns; `max' shows the end of the widest line.
+// Scroll WINDOW horizontally to column POSITION; `max' shows the end of the widest line.
 static Lisp_Object scrollbar_set_hscroll(Lisp_Object x, Lisp_Object position)
 {
     window* w = live_window(x);
@@ -388,15 +388,15 @@ void register_symbols_scrollbar()
 }
 
 constinit forwarded_variable scrollbar_variables[] = {
-    // The mouse pointer over scrollbars, a glyph.
+    // The glyph for the mouse pointer over scrollbars.
     {"scrollbar-pointer-glyph", scrollbar_pointer_glyph},
 };
 
 constinit forwarded_variable scrollbar_specifiers[] = {
-    // How wide vertical scrollbars are, in pixels.
+    // The width of vertical scrollbars, in pixels.
     // This is a specifier; use `set-specifier' to change it.
     {"scrollbar-width", value_kind::const_specifier, &scrollbar_width},
-    // How high horizontal scrollbars are, in pixels.
+    // The height of horizontal scrollbars, in pixels.
     // This is a specifier; use `set-specifier' to change it.
     {"scrollbar-height", value_kind::const_specifier, &scrollbar_height},
 };

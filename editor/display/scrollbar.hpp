@@ -3,22 +3,22 @@
 #include "display/window.hpp"
 
 struct window_scrollbar_record {
-    window_scrollbar_record* next; // in a frame's list of those to use again
+    window_scrollbar_record* next; // in a frame's list of free records
     bool active;
-    void* data; // the console type's own
+    void* data; // private to the console type
 };
 
-// -1 leaves a value as it is.
+// -1 leaves a value unchanged.
 struct wlib_scrollbar_values {
     int32_t line_increment, page_increment, minimum, maximum, slider_size, slider_position;
     int32_t width, height, x, y;
 };
 
 void refresh_window_scrollbars(window* w, bool active);
-void release_window_scrollbars(window* w);    // for other windows of its frame
+void release_window_scrollbars(window* w);    // makes them available to other windows of the frame
 void setup_frame_scrollbar_state(frame* f);   // of a new frame
 void release_frame_scrollbar_pools(frame* f); // before it is deleted
-// What the Lisp library does about the scrollbars of a new device, and of the first one on a window
-// system.
+// These call the Lisp library to set up the scrollbars of a new device, and of the first device on
+// a window system.
 void init_device_scrollbars(device* d);
 void init_global_scrollbars(device* d);

@@ -1,5 +1,4 @@
-// What specifiers hold for each locale: adding to it, looking at it, removing it and copying it to
-// another specifier.
+// Adds, reads, removes and copies the specifications that a specifier has for each locale.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -9,8 +8,7 @@
 
 // ---- Instantiator lists
 
-// Whether PAIR is among those that the canonical TAG_SET asks for: tagged with all of it, or with
-// EXACT, with just that.
+// Whether PAIR has all tags of the canonical TAG_SET, or with EXACT, these and no others.
 static bool is_selected(Lisp_Object pair, Lisp_Object tag_set, bool exact)
 {
     Lisp_Object tags = car_of(pair);
@@ -23,7 +21,7 @@ static bool is_selected(Lisp_Object pair, Lisp_Object tag_set, bool exact)
     return !exact || tags == nil;
 }
 
-// A list of those pairs of INST_LIST.
+// Return a new list of the selected pairs of INST_LIST.
 static Lisp_Object selected_pairs(Lisp_Object inst_list, Lisp_Object tag_set, bool exact)
 {
     Lisp_Object selected = nil;
@@ -46,7 +44,7 @@ static bool remove_selected_pairs(Lisp_Object* inst_list, Lisp_Object tag_set, b
     return removed;
 }
 
-// Without its empty tag sets, and a single element without the list around it.
+// Remove empty tag sets, and the list around a single element.
 static Lisp_Object short_inst_list(Lisp_Object inst_list)
 {
     for (Lisp_Object rest = inst_list; is_cons(rest); rest = cdr_of(rest))
@@ -76,7 +74,7 @@ void remove_dead_locales(Lisp_Object* alist)
             alist = &cdr_of(*alist);
 }
 
-// The locales of TYPE that have specifications, in a new list.
+// Return a new list of the locales of TYPE that have specifications.
 static Lisp_Object locales_of_type(specifier* s, locale_type type)
 {
     if (type == locale_type::global)
@@ -88,8 +86,8 @@ static Lisp_Object locales_of_type(specifier* s, locale_type type)
     return nreverse(locales);
 }
 
-// Calls FUNCTION(LOCALE, TYPE) for all that the argument LOCALES names; LOCALE is nil where it
-// names every locale of a type.
+// Call FUNCTION(LOCALE, TYPE) for each element of the argument LOCALES. LOCALE is nil for an
+// element that means all locales of a type.
 template <class Function> static void for_each_named_locale(Lisp_Object locales, Function function)
 {
     locales = resolve_locale_list_arg(locales);
@@ -141,10 +139,10 @@ static void remove_from_type(Lisp_Object x, locale_type type, Lisp_Object tag_se
 }
 
 // (remove-specifier SPECIFIER &optional LOCALE TAG-SET EXACT-P)
-// Remove specifications of SPECIFIER.
-// LOCALE, a locale, a type of locales or a list of them, tells where; nil and
-// `all' mean everywhere. Only instantiators tagged with all tags of TAG-SET
-// are removed, with EXACT-P only those tagged with just these.
+// Remove specifications from SPECIFIER.
+// LOCALE is a locale, a type of locales or a list of them; nil and `all' mean
+// all locales. Only instantiators that have all tags of TAG-SET are removed;
+// with EXACT-P non-nil, only those that have exactly these tags.
 Lisp_Object remove_specifier(Lisp_Object x, Lisp_Object locale, Lisp_Object tag_set,
                              Lisp_Object exact_p)
 {
@@ -219,16 +217,16 @@ static void add_specification(Lisp_Object x, Lisp_Object locale, Lisp_Object ins
 }
 
 // (add-spec-to-specifier SPECIFIER INSTANTIATOR &optional LOCALE TAG-SET HOW-TO-ADD)
-// Add a specification to SPECIFIER: that in LOCALE its value comes from INSTANTIATOR.
-// LOCALE is `global', the default, or a device, frame, window or buffer. With
-// TAG-SET, a tag or a list of them, it holds only on devices to which all of
-// them apply. HOW-TO-ADD tells what becomes of other specifications:
-//   `prepend', `append'      they stay; this one comes before or after those of the same locale
-//   `remove-tag-set-prepend' the same, but those with the same tags go; this is the default
+// Add a specification to SPECIFIER: in LOCALE, its value comes from INSTANTIATOR.
+// LOCALE is `global', the default, or a device, frame, window or buffer. TAG-SET
+// is a tag or a list of tags; the specification applies only to devices that
+// match all of them. HOW-TO-ADD says what happens to other specifications:
+//   `prepend', `append'      keep them; put this one before or after those of the same locale
+//   `remove-tag-set-prepend' the same, but remove those with the same tags; this is the default
 //   `remove-tag-set-append'
-//   `remove-locale'          those of the same locale go
-//   `remove-locale-type'     those of all locales of the same type go
-//   `remove-all'             all go
+//   `remove-locale'          remove those of the same locale
+//   `remove-locale-type'     remove those of all locales of the same type
+//   `remove-all'             remove all
 Lisp_Object add_spec_to_specifier(Lisp_Object x, Lisp_Object instantiator, Lisp_Object locale,
                                   Lisp_Object tag_set, Lisp_Object how)
 {
@@ -260,9 +258,9 @@ static Lisp_Object add_spec_list_to_specifier(Lisp_Object x, Lisp_Object spec_li
     return nil;
 }
 
-// ---- Looking
+// ---- Reading
 
-// (LOCALE . PAIRS) in front of SPECS, if the locale has such pairs.
+// Add (LOCALE . PAIRS) to the front of SPECS, if the locale has selected pairs.
 static Lisp_Object add_selected(specifier* s, Lisp_Object locale, Lisp_Object tag_set, bool exact,
                                 Lisp_Object specs)
 {
@@ -273,7 +271,7 @@ static Lisp_Object add_selected(specifier* s, Lisp_Object locale, Lisp_Object ta
 
 // (specifier-spec-list SPECIFIER &optional LOCALE TAG-SET EXACT-P)
 // Return the specifications of SPECIFIER: ((LOCALE (TAG-SET . INSTANTIATOR) ...) ...).
-// The arguments choose some of them, as for `remove-specifier'.
+// The other arguments select specifications, as for `remove-specifier'.
 static Lisp_Object specifier_spec_list(Lisp_Object x, Lisp_Object locale, Lisp_Object tag_set,
                                        Lisp_Object exact_p)
 {
@@ -290,10 +288,9 @@ static Lisp_Object specifier_spec_list(Lisp_Object x, Lisp_Object locale, Lisp_O
 }
 
 // (specifier-specs SPECIFIER &optional LOCALE TAG-SET EXACT-P)
-// Return the specifications of SPECIFIER, without lists around those of a single locale.
-// The arguments are those of `specifier-spec-list'. Then the result is a list
-// of instantiators, those that have tags as (TAG-SET . INSTANTIATOR), or the
-// only element of that list.
+// Return the specifications of SPECIFIER, like `specifier-spec-list', or in a short form.
+// For a single LOCALE, the result is a list of instantiators, or the only
+// element of that list. An instantiator with tags is (TAG-SET . INSTANTIATOR).
 Lisp_Object specifier_specs(Lisp_Object x, Lisp_Object locale, Lisp_Object tag_set,
                             Lisp_Object exact_p)
 {
@@ -330,11 +327,11 @@ bool some_instantiator(Lisp_Object x, bool (*predicate)(Lisp_Object, Lisp_Object
 // ---- Copying
 
 // (copy-specifier SPECIFIER &optional DEST LOCALE TAG-SET EXACT-P HOW-TO-ADD)
-// Copy specifications of SPECIFIER to DEST, a specifier of the same type, and return that.
-// Without DEST it is a new one. LOCALE, TAG-SET and EXACT-P choose what is
-// copied, as for `remove-specifier'; HOW-TO-ADD is as for
-// `add-spec-to-specifier', but by default the specifications take the place
-// of those that DEST has for the same locales.
+// Copy specifications of SPECIFIER to DEST, a specifier of the same type, and return DEST.
+// If DEST is nil, make a new specifier. LOCALE, TAG-SET and EXACT-P select what
+// to copy, as for `remove-specifier'. HOW-TO-ADD is as for
+// `add-spec-to-specifier', but by default the copies replace all specifications
+// of DEST for the same locales.
 Lisp_Object copy_specifier(Lisp_Object x, Lisp_Object destination, Lisp_Object locale,
                            Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {
@@ -349,7 +346,7 @@ Lisp_Object copy_specifier(Lisp_Object x, Lisp_Object destination, Lisp_Object l
     gc_protect guard(x, destination, tag_set);
 
     for_each_named_locale(locale, [&](Lisp_Object locale, locale_type type) {
-        // They are read before anything is written: both may be the same specifier.
+        // Read everything before writing: both may be the same specifier.
         Lisp_Object specs = nil;
         Lisp_Object locales = locale == nil ? locales_of_type(s, type) : list_of_one(locale);
         for (; is_cons(locales); locales = cdr_of(locales)) {

@@ -1,5 +1,5 @@
-// Specifiers and their types: making them, checking what they are told, and letting go of locales
-// that are no more. What they hold is in specifications.cpp.
+// Specifiers and their types: creation, checks of arguments, and removal of dead locales. The
+// specifications are in specifications.cpp.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -19,7 +19,7 @@
 
 static constinit Dynarr<specifier_type_methods*> specifier_types;
 
-// The newest one; not kept alive by being here.
+// The newest specifier, which begins the chain of all. The chain does not keep them alive.
 static Lisp_Object all_specifiers;
 
 static constinit struct {
@@ -142,14 +142,14 @@ const specifier_type_methods& specifier_type_argument(Lisp_Object symbol)
 }
 
 // (valid-specifier-type-p SYMBOL)
-// Return t if SYMBOL names a type of specifiers.
+// Return t if SYMBOL is the name of a specifier type.
 static Lisp_Object valid_specifier_type_p(Lisp_Object symbol)
 {
     return box_bool(find_specifier_type(symbol));
 }
 
 // (specifier-type-list)
-// Return a list of the types of specifiers.
+// Return a list of the names of the specifier types.
 static Lisp_Object specifier_type_list()
 {
     Lisp_Object types = nil;
@@ -195,7 +195,7 @@ static Lisp_Object integer_specifier_p(Lisp_Object object)
 }
 
 // (natnum-specifier-p OBJECT)
-// Return t if OBJECT is a specifier whose values are integers of at least 0.
+// Return t if OBJECT is a specifier whose values are non-negative integers.
 static Lisp_Object natnum_specifier_p(Lisp_Object object)
 {
     return box_bool(is_specifier_of_type(object, natnum_type));
@@ -228,7 +228,7 @@ Lisp_Object new_specifier(const specifier_type_methods& methods)
 
 // (make-specifier TYPE)
 // Return a new specifier of type TYPE, without specifications.
-// `specifier-type-list' gives the types.
+// See `specifier-type-list' for the types.
 Lisp_Object make_specifier(Lisp_Object type)
 {
     return new_specifier(specifier_type_argument(type));
@@ -269,7 +269,7 @@ static Lisp_Object specifier_type(Lisp_Object x)
 }
 
 // (specifier-fallback SPECIFIER)
-// Return a copy of what SPECIFIER falls back on: another specifier or an instantiator list.
+// Return a copy of the fallback of SPECIFIER: another specifier or an instantiator list.
 static Lisp_Object specifier_fallback(Lisp_Object x)
 {
     return copy_tree(specifier_argument(x)->fallback_value, t);
@@ -285,7 +285,7 @@ bool is_valid_domain(Lisp_Object x)
 
 bool is_valid_locale(Lisp_Object x)
 {
-    // A deleted window too: it comes back with a window configuration.
+    // A deleted window is valid, because a window configuration can restore it.
     return x == shared.global || is<window>(x) || is_valid_domain(x) ||
            (is<buffer>(x) && as<buffer>(x)->live());
 }
@@ -320,16 +320,16 @@ bool is_locale_type(Lisp_Object symbol, locale_type* type)
 }
 
 // (valid-specifier-locale-p OBJECT)
-// Return t if OBJECT is a locale, a place that specifications can be made for.
-// That is the symbol `global', a device, frame, window or buffer.
+// Return t if OBJECT is a locale, for which a specifier can have specifications.
+// Locales are the symbol `global', devices, frames, windows and buffers.
 static Lisp_Object valid_specifier_locale_p(Lisp_Object object)
 {
     return box_bool(is_valid_locale(object));
 }
 
 // (valid-specifier-domain-p OBJECT)
-// Return t if OBJECT is a domain, a place that specifiers have a value in.
-// That is a device, frame or window.
+// Return t if OBJECT is a domain, in which a specifier can have a value.
+// Domains are devices, frames and windows.
 static Lisp_Object valid_specifier_domain_p(Lisp_Object object)
 {
     return box_bool(is_valid_domain(object));
@@ -466,14 +466,14 @@ static Lisp_Object valid_or_nil(type_check check, Lisp_Object value, Lisp_Object
 }
 
 // (check-valid-instantiator INSTANTIATOR TYPE)
-// Signal an error unless INSTANTIATOR can stand in specifiers of type TYPE.
+// Signal an error unless INSTANTIATOR is valid for specifiers of type TYPE.
 static Lisp_Object check_valid_instantiator(Lisp_Object instantiator, Lisp_Object type)
 {
     return signal_if_invalid(check_instantiator, instantiator, type);
 }
 
 // (valid-instantiator-p INSTANTIATOR TYPE)
-// Return t if INSTANTIATOR can stand in specifiers of type TYPE.
+// Return t if INSTANTIATOR is valid for specifiers of type TYPE.
 static Lisp_Object valid_instantiator_p(Lisp_Object instantiator, Lisp_Object type)
 {
     return valid_or_nil(check_instantiator, instantiator, type);
@@ -510,20 +510,20 @@ static Lisp_Object valid_spec_list_p(Lisp_Object spec_list, Lisp_Object type)
 }
 
 // (check-valid-specifier-matchspec MATCHSPEC TYPE)
-// Signal an error unless specifiers of type TYPE can be asked for what matches MATCHSPEC.
+// Signal an error unless MATCHSPEC is valid for specifiers of type TYPE.
 static Lisp_Object check_valid_specifier_matchspec(Lisp_Object matchspec, Lisp_Object type)
 {
     return signal_if_invalid(check_matchspec, matchspec, type);
 }
 
 // (valid-specifier-matchspec-p MATCHSPEC TYPE)
-// Return t if specifiers of type TYPE can be asked for what matches MATCHSPEC.
+// Return t if MATCHSPEC is valid for specifiers of type TYPE.
 static Lisp_Object valid_specifier_matchspec_p(Lisp_Object matchspec, Lisp_Object type)
 {
     return valid_or_nil(check_matchspec, matchspec, type);
 }
 
-// ---- Locales that are no more
+// ---- Dead locales
 
 void remove_buffer_specifications(Lisp_Object buffer)
 {

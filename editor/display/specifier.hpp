@@ -1,6 +1,6 @@
-// Specifiers: display properties whose value depends on where it is asked for. The specification of
-// a buffer comes before that of the window, its frame, its device and the global one; each is a
-// list of (TAG-SET . INSTANTIATOR).
+// Specifiers: display properties whose value depends on the window, frame or device that asks. A
+// specification for a buffer takes precedence over those for the window, its frame and its device,
+// and over the global one. Each is a list of (TAG-SET . INSTANTIATOR).
 #pragma once
 
 #include "core/errors.hpp"
@@ -14,15 +14,15 @@ struct window;
 
 struct specifier_type_methods {
     const char* specifier_type_name;
-    int specifier_type_extra_data_size = 0; // Lisp values behind the record, nil at first
-    // All may be null: without validate everything is accepted, without instantiate the
-    // instantiator is the value, without going_to_add it is stored as given.
+    int specifier_type_extra_data_size = 0; // Lisp values at the end of the record, initially nil
+    // Each of these may be null. Without validate every instantiator is valid; without instantiate
+    // the instantiator is the value; without going_to_add it is stored as given.
     void (*specifier_type_validate)(Lisp_Object instantiator) = nullptr;
     void (*specifier_type_validate_matchspec)(Lisp_Object matchspec) = nullptr;
     Lisp_Object (*specifier_type_instantiate)(Lisp_Object specifier, Lisp_Object matchspec,
                                               Lisp_Object domain, Lisp_Object instantiator,
                                               int depth) = nullptr;
-    // The instantiator list to store for the pair; t: the pair itself.
+    // Return the instantiator list to store for the pair, or t for the pair itself.
     Lisp_Object (*specifier_type_going_to_add)(Lisp_Object specifier, Lisp_Object locale,
                                                Lisp_Object tag_set,
                                                Lisp_Object instantiator) = nullptr;
@@ -30,7 +30,7 @@ struct specifier_type_methods {
     Lisp_Object specifier_type_symbol{0}; // filled in at start-up
 };
 
-// Values that every window or frame keeps at hand, brought up to date when a specification changes.
+// Values that every window or frame caches. A change of the specification updates them.
 enum class window_value {
     current_display_table,
     modeline_shadow_thickness,
@@ -38,7 +38,7 @@ enum class window_value {
     scrollbar_width,
     scrollbar_height,
     scrollbar_pointer_glyph,
-    top_toolbar, // the four positions follow one another, here and below
+    top_toolbar, // here and below, the four positions are in this order
     bottom_toolbar,
     left_toolbar,
     right_toolbar,
@@ -102,12 +102,12 @@ struct specifier_cache_slots {
 
 struct specifier : lcrecord_head {
     const specifier_type_methods* type_methods;
-    Lisp_Object chain_next; // of all specifiers
+    Lisp_Object chain_next; // links all specifiers
     Lisp_Object global_inst_list;
     Lisp_Object device_locale_alist, frame_locale_alist;
     Lisp_Object window_locale_list; // a weak list
     Lisp_Object buffer_locale_alist;
-    specifier_cache_slots* cache_slots; // or null
+    specifier_cache_slots* cache_slots; // null when no values are cached
     Lisp_Object fallback_value; // nil, a specifier of the same type, or an instantiator list
     Lisp_Object type_data[];
     static record_type_pair type;
@@ -121,20 +121,20 @@ specifier* specifier_argument(Lisp_Object x);
 Lisp_Object make_specifier(Lisp_Object type);
 Lisp_Object new_specifier(const specifier_type_methods& methods);
 void set_specifier_fallback(Lisp_Object specifier, Lisp_Object fallback);
-// What is nil in these stands for: the global locale (every locale, for what looks or removes), the
-// empty tag set, `remove-tag-set-prepend'.
+// A nil argument means: for LOCALE the global locale, or every locale when looking up or removing;
+// for TAG_SET the empty set; for HOW_TO_ADD `remove-tag-set-prepend'.
 Lisp_Object add_spec_to_specifier(Lisp_Object specifier, Lisp_Object instantiator,
                                   Lisp_Object locale, Lisp_Object tag_set, Lisp_Object how_to_add);
 Lisp_Object remove_specifier(Lisp_Object specifier, Lisp_Object locale, Lisp_Object tag_set,
                              Lisp_Object exact_p);
 Lisp_Object copy_specifier(Lisp_Object specifier, Lisp_Object destination, Lisp_Object locale,
                            Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how_to_add);
-// One of its instantiators, in whatever locale, satisfies PREDICATE.
+// Return whether PREDICATE is true for any instantiator of SPECIFIER, in any locale.
 bool some_instantiator(Lisp_Object specifier,
                        bool (*predicate)(Lisp_Object instantiator, Lisp_Object argument),
                        Lisp_Object argument);
 
-// These signal what is wrong with an argument.
+// These signal an error when the argument is invalid.
 enum class how_to_add {
     prepend,
     append,
@@ -146,15 +146,15 @@ enum class how_to_add {
 };
 how_to_add how_to_add_code(Lisp_Object flag);
 Lisp_Object resolve_locale_list_arg(Lisp_Object locale);
-Lisp_Object resolve_tag_set_arg(Lisp_Object tag_set);     // in canonical form
+Lisp_Object resolve_tag_set_arg(Lisp_Object tag_set);     // returns the canonical form
 Lisp_Object resolve_domain_arg(Lisp_Object domain);       // nil: the selected window
 errb_mode error_behavior_from_lisp(Lisp_Object no_error); // nil: signal; t: quiet; else warn
 Lisp_Object error_behavior_to_lisp(errb_mode errb);
 
 // ---- Values (specifier_instancing.cpp)
 
-// The value in DOMAIN, a window, frame or device; the unbound marker when there is none. No
-// MATCHSPEC: the unbound marker too.
+// Return the value in DOMAIN, which is a window, frame or device, or the unbound marker when there
+// is none. For no MATCHSPEC pass the unbound marker.
 Lisp_Object instantiate_specifier(Lisp_Object specifier, Lisp_Object matchspec, Lisp_Object domain,
                                   errb_mode errb, bool no_quit, bool no_fallback, int depth);
 inline Lisp_Object instantiate_specifier_quietly(Lisp_Object specifier, Lisp_Object domain)
@@ -164,7 +164,7 @@ inline Lisp_Object instantiate_specifier_quietly(Lisp_Object specifier, Lisp_Obj
 }
 device* domain_device(Lisp_Object domain);
 
-// ---- Values kept in windows and frames (specifier_cache.cpp)
+// ---- Values cached in windows and frames (specifier_cache.cpp)
 
 void register_specifier_cache_slots(Lisp_Object specifier, const specifier_cache_slots& slots);
 void recompute_window_specifier_caches(window* w);
@@ -173,7 +173,7 @@ void recompute_cached_specifier_everywhere(Lisp_Object specifier);
 
 // ---- Tags (specifier_tags.cpp)
 
-void compute_device_tag_matches(device* d); // of a new one; runs the tags' predicates
+void compute_device_tag_matches(device* d); // for a new device; calls the tags' predicates
 bool device_matches_tag_set(Lisp_Object device, Lisp_Object tag_set);
 bool tag_set_valid_p(Lisp_Object tag_set);
 Lisp_Object canonical_tag_set(Lisp_Object tag_set);

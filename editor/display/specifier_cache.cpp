@@ -1,5 +1,5 @@
-// Values of specifiers that every window or frame keeps at hand for redisplay. They are brought up
-// to date as soon as a specification changes.
+// Caches the values of some specifiers in every window or frame, for redisplay. Every change of a
+// specification updates them at once.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -75,9 +75,8 @@ void register_specifier_cache_slots(Lisp_Object x, const specifier_cache_slots& 
 }
 
 // (set-specifier-dirty-flag SPECIFIER)
-// Bring all that is kept of the values of SPECIFIER up to date.
-// This is needed only when something changed that the specifier does not know
-// of.
+// Update the cached values of SPECIFIER everywhere.
+// This is needed only after a change that the specifier cannot notice.
 static Lisp_Object set_specifier_dirty_flag(Lisp_Object x)
 {
     specifier_argument(x);

@@ -1,5 +1,5 @@
-// The value of a specifier in a window, frame or device: from the specifications of the buffer, the
-// window, the frame, the device and the global ones, in this order; and then from its fallback.
+// Finds the value of a specifier in a window, frame or device. It tries the specifications for the
+// buffer, the window, the frame and the device, then the global ones, and then the fallback.
 
 #include "core/collector.hpp"
 #include "core/lists.hpp"
@@ -8,7 +8,7 @@
 #include "display/specifier_locales.hpp"
 #include "lisp/suspension.hpp"
 
-constexpr int maximum_inheritance = 20; // one value that refers to another counts as one level
+constexpr int maximum_inheritance = 20; // levels of values that refer to other values
 
 static constinit struct {
     symbol_global inhibit_quit{"inhibit-quit"};
@@ -68,7 +68,7 @@ static Lisp_Object instantiate_from_locales(const instance_request& r)
     }
     specifier* s = as<specifier>(r.specifier);
     for (Lisp_Object locale : locales) {
-        if (locale == nil || locale == t) // t: of a window that is being set up
+        if (locale == nil || locale == t) // t: the window is being set up
             continue;
         if (const Lisp_Object* inst_list = locale_instantiators(s, locale)) {
             Lisp_Object instance = instantiate_from_inst_list(r, *inst_list);
@@ -115,9 +115,8 @@ static Lisp_Object value_or_default(Lisp_Object instance, Lisp_Object default_va
 
 // (specifier-instance SPECIFIER &optional DOMAIN DEFAULT NO-FALLBACK)
 // Return the value of SPECIFIER in DOMAIN, a window, frame or device.
-// Without DOMAIN it is that in the selected window. When there is none the
-// result is DEFAULT; with NO-FALLBACK, a value from the specifier's fallback
-// does not count.
+// DOMAIN is by default the selected window. If there is no value, return
+// DEFAULT. With NO-FALLBACK non-nil, ignore the fallback of the specifier.
 static Lisp_Object specifier_instance(Lisp_Object x, Lisp_Object domain, Lisp_Object default_value,
                                       Lisp_Object no_fallback)
 {
@@ -129,7 +128,7 @@ static Lisp_Object specifier_instance(Lisp_Object x, Lisp_Object domain, Lisp_Ob
 
 // (specifier-matching-instance SPECIFIER MATCHSPEC &optional DOMAIN DEFAULT NO-FALLBACK)
 // Return the value of SPECIFIER in DOMAIN that matches MATCHSPEC.
-// What a MATCHSPEC is depends on the type of the specifier. The other
+// The meaning of MATCHSPEC depends on the type of the specifier. The other
 // arguments are as for `specifier-instance'.
 static Lisp_Object specifier_matching_instance(Lisp_Object x, Lisp_Object matchspec,
                                                Lisp_Object domain, Lisp_Object default_value,
@@ -155,8 +154,8 @@ static Lisp_Object instance_from_inst_list(Lisp_Object x, Lisp_Object matchspec,
 }
 
 // (specifier-instance-from-inst-list SPECIFIER DOMAIN INST-LIST &optional DEFAULT)
-// Return the value that SPECIFIER would have in DOMAIN if INST-LIST were all its specifications.
-// DEFAULT is returned when there is none.
+// Return the value of SPECIFIER in DOMAIN as if INST-LIST were its only specifications.
+// If there is no value, return DEFAULT.
 static Lisp_Object specifier_instance_from_inst_list(Lisp_Object x, Lisp_Object domain,
                                                      Lisp_Object inst_list,
                                                      Lisp_Object default_value)

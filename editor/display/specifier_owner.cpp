@@ -1,4 +1,4 @@
-// What faces and glyphs hear of their properties (specifier_owner.hpp).
+// Reports changes of properties to the faces and glyphs that own them (specifier_owner.hpp).
 
 #include "display/specifier_owner.hpp"
 

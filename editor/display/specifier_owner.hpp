@@ -1,5 +1,5 @@
-// Specifiers that are properties of faces and glyphs. Their type data begin with the owner and the
-// name of the property, both nil for those that belong to nothing.
+// Specifiers that are properties of faces and glyphs. Their type data start with the owner and the
+// name of the property; both are nil when the specifier has no owner.
 #pragma once
 
 #include "core/object.hpp"
@@ -7,4 +7,4 @@
 enum { owner_of_specifier, property_of_owner, owner_data_size };
 
 void set_specifier_owner(Lisp_Object specifier, Lisp_Object owner, Lisp_Object property);
-void tell_specifier_owner(Lisp_Object specifier, Lisp_Object locale); // that it has changed
+void tell_specifier_owner(Lisp_Object specifier, Lisp_Object locale); // that it changed

@@ -1,5 +1,5 @@
-// Tags: names of classes of devices that restrict specifications to them. They are the types of
-// consoles, the classes of devices (`color', `grayscale' and `mono'), and what Lisp defines.
+// Tags, which restrict specifications to some devices. The console types and the device classes
+// (`color', `grayscale' and `mono') are tags, and Lisp can define others.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -95,7 +95,7 @@ static void check_tag_set(Lisp_Object tag_set)
 }
 
 // (canonicalize-tag-set TAG-SET)
-// Return TAG-SET in the form in which specifiers keep it: sorted by name, each tag once.
+// Return the canonical form of TAG-SET: sorted by name, without duplicates.
 static Lisp_Object canonicalize_tag_set(Lisp_Object tag_set)
 {
     check_tag_set(tag_set);
@@ -123,7 +123,7 @@ static Lisp_Object tag_holds_on(device* d, Lisp_Object predicate)
     return box_bool(predicate == nil || call_lisp(predicate, to_lisp(d)) != nil);
 }
 
-// Every tag has an entry before the first predicate runs: that may signal an error.
+// Make the entries of all tags first, because a predicate may signal an error.
 void compute_device_tag_matches(device* d)
 {
     Lisp_Object tags = user_tags, match = d->tag_matches = copy_alist(tags);
@@ -146,7 +146,7 @@ static Lisp_Object device_matches_specifier_tag_set_p(Lisp_Object x, Lisp_Object
     return box_bool(device_matches_tag_set(x, tag_set));
 }
 
-// The devices that there are, since predicates may change that.
+// Return a copy of the list of devices, because predicates may change it.
 static Lisp_Object all_devices()
 {
     Lisp_Object devices = nil;
@@ -161,15 +161,15 @@ static void recompute_tag(Lisp_Object tag, Lisp_Object predicate)
     for (; is_cons(devices); devices = cdr_of(devices)) {
         device* d = as<device>(car_of(devices));
         Lisp_Object match = assq_unchecked(tag, d->tag_matches);
-        if (match != nil) // else the device is new, and its tags are yet to be computed
+        if (match != nil) // otherwise the device is new, and its tags are not computed yet
             cdr_of(match) = tag_holds_on(d, predicate);
     }
 }
 
 // (define-specifier-tag TAG &optional PREDICATE)
 // Define the symbol TAG as a tag for specifications.
-// It applies to the devices for which the function PREDICATE, called with
-// one, returns true; without PREDICATE to all.
+// It applies to the devices for which the function PREDICATE returns non-nil, or
+// to all devices if PREDICATE is nil.
 static Lisp_Object define_specifier_tag(Lisp_Object tag, Lisp_Object predicate)
 {
     check_symbol(tag);
@@ -213,7 +213,7 @@ static Lisp_Object specifier_tag_list()
 }
 
 // (specifier-tag-predicate TAG)
-// Return the function that tells whether TAG applies to a device, or nil if it applies to all.
+// Return the function that tests whether TAG applies to a device, or nil if it applies to all.
 static Lisp_Object specifier_tag_predicate(Lisp_Object tag)
 {
     check_symbol(tag);

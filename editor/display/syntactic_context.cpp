@@ -1,6 +1,6 @@
-// Whether text lies in a string or a comment, and how deep in parentheses, for code that highlights
-// text and asks about one place after the other. The last scan is remembered and goes on from
-// there; changes of the text move what is remembered along or cut it back.
+// Finds whether a position is in a string or a comment, and how deep in parentheses. Highlighting
+// asks for one position after another, so a scan continues from the last one. Changes of the text
+// move or shorten the state that is kept for this.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -27,13 +27,13 @@ enum class text_context {
     string,
     comment,
     block_comment
-}; // the last: two-character delimiters
+}; // block_comment: delimiters of two characters
 enum class delimiter { none, starter_begun, starter_complete, ender_begun };
 
 struct syntax_scan_state {
-    int region_start; // a place outside of everything
+    int region_start; // a position outside of strings, comments and parentheses
     int scanned_to;
-    int region_end; // of the expression that begins there; less than its start: not known
+    int region_end; // of the expression that starts there; less than region_start: unknown
     struct buffer* buffer;
     text_context context;
     delimiter delimiter_seen;
@@ -41,13 +41,13 @@ struct syntax_scan_state {
     unsigned char string_terminator;
     int depth;
     bool escaped;
-    bool recheck_start; // the scan began far from what was asked for
+    bool recheck_start; // the scan started far from the requested position
 };
 
-static constinit syntax_scan_state state, line_start_state; // the second: where the line began
+static constinit syntax_scan_state state, line_start_state; // the second: at the start of the line
 
-// Where lines further back began, the last one first: questions about the lines above are common,
-// too. Their regions are those of the current state.
+// The states at earlier line starts, the latest first, because earlier lines are asked for often,
+// too. The region of the current state applies to them.
 static constinit syntax_scan_state earlier_states[2];
 constexpr int distance_of_earlier_states = 1000;
 
@@ -63,7 +63,7 @@ static int own_style(int flags)
     return flags & style_a ? style_a : flags & style_b ? style_b : 0;
 }
 
-// The style that both characters of a delimiter have, 0 if there is none.
+// Return the comment style that both characters of a delimiter share, or 0.
 static int common_style(int first, int second)
 {
     return (first & style_a) && (second & style_a)   ? style_a
@@ -120,7 +120,7 @@ void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new
     }
     if (state.scanned_to > start)
         state = line_start_state;
-    // What comes right behind an expression without an end belongs to it.
+    // A change right after an expression that has no end belongs to the expression.
     if (start > state.region_end)
         return;
     bool end_moves = old_end <= state.region_end - 2 || old_end == start;
@@ -181,7 +181,7 @@ static void prepare_syntax_scan(buffer* b, int position)
         bool new_start = !state.buffer;
         if (new_start) {
             int start = defun_start(b, position);
-            empty_states(); // Lisp may have asked something
+            empty_states(); // the Lisp code may have started a scan itself
             state.region_start = line_start_state.region_start = start;
             state.region_end = line_start_state.region_end = start - 1;
             state.buffer = line_start_state.buffer = b;
@@ -207,7 +207,7 @@ static void prepare_syntax_scan(buffer* b, int position)
             begin_scan_at(b, state.region_end);
             return;
         }
-        empty_states(); // there may be a start that is nearer
+        empty_states(); // look for a nearer start
     }
 }
 
@@ -348,9 +348,9 @@ static Lisp_Object context_symbol(text_context context)
 }
 
 // (buffer-syntactic-context &optional BUFFER)
-// Return what point of BUFFER, by default the current one, lies in.
-// It is `string', `comment', `block-comment' for a comment whose delimiters
-// have two characters, or nil.
+// Return the syntactic context of point in BUFFER, by default the current buffer.
+// The result is `string', `comment', `block-comment' for a comment with
+// delimiters of two characters, or nil.
 static Lisp_Object buffer_syntactic_context(Lisp_Object x)
 {
     buffer* b = buffer_from_arg(x, false);
@@ -369,9 +369,9 @@ static Lisp_Object buffer_syntactic_context_depth(Lisp_Object x)
 
 // (syntactically-sectionize FUNCTION START END &optional BUFFER)
 // Call FUNCTION for each string and each comment between START and END.
-// Its arguments are the start and the end of the text, `string', `comment' or
-// `block-comment', and the depth in parentheses; BUFFER, by default the
-// current one, is current then.
+// Its arguments are the start and end of the text, the symbol `string',
+// `comment' or `block-comment', and the depth in parentheses. It is called in
+// BUFFER, by default the current buffer.
 static Lisp_Object syntactically_sectionize(Lisp_Object function, Lisp_Object from, Lisp_Object to,
                                             Lisp_Object x)
 {
@@ -396,7 +396,7 @@ static Lisp_Object syntactically_sectionize(Lisp_Object function, Lisp_Object fr
             first -= 1;
         while (position < end && state.context == context)
             scan_syntax_to(b, ++position);
-        // A string has ended behind its closing quote, which does not belong to it.
+        // The context of a string ends after the closing quote, which is not part of the string.
         int last = position - (context == text_context::string && state.context != context);
         if (first == last)
             continue;

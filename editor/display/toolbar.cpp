@@ -1,5 +1,5 @@
-// Toolbars: what buttons each side of a frame has, where they are, and when they have to be drawn.
-// The window system draws them; where there is none, nothing here does anything.
+// Toolbars: the buttons at each side of a frame, their places, and when to draw them. The window
+// system draws them. Without one, the functions here do nothing.
 
 #include "display/toolbar.hpp"
 
@@ -85,7 +85,7 @@ static Lisp_Object new_button(frame* f, bool pushright)
     return to_lisp(b);
 }
 
-// Changes what is drawn.
+// Set a field that affects how the button looks.
 template <class T> static void draw_with(toolbar_button* b, T* field, T value)
 {
     if (*field != value) {
@@ -133,7 +133,7 @@ static void update_button(frame* f, Lisp_Object x, Lisp_Object descriptor, bool 
         draw_with(b, &b->blank, false);
         for (Lisp_Object* field : {&b->up_glyph, &b->down_glyph, &b->disabled_glyph,
                                    &b->cap_up_glyph, &b->cap_down_glyph, &b->cap_disabled_glyph}) {
-            // A variable may have got another value since the description was checked.
+            // The value of a variable may have changed since the description was checked.
             Lisp_Object glyph = is_cons(glyphs) ? car_of(glyphs) : nil;
             draw_with(b, field, is_glyph(glyph) ? glyph : nil);
             glyphs = is_cons(glyphs) ? cdr_of(glyphs) : nil;
@@ -146,8 +146,8 @@ static void update_button(frame* f, Lisp_Object x, Lisp_Object descriptor, bool 
     draw_with(b, &b->pushright, pushright);
 }
 
-// The chain of buttons for DESCRIPTORS. Those that there are serve again, in their order, so that
-// only what has changed is drawn.
+// Return the chain of buttons for DESCRIPTORS. It reuses the buttons in OLD, in their order, so
+// that only changed buttons are drawn.
 static Lisp_Object button_chain(frame* f, Lisp_Object descriptors, Lisp_Object old)
 {
     if (!is_list(descriptors))
@@ -235,7 +235,7 @@ void refresh_frame_toolbars(frame* f, bool initial)
     };
     if (!initial &&
         !std::all_of(std::begin(all_positions), std::end(all_positions), has_size_wanted))
-        request_frame_size(f, f->rows, f->cols, false); // the windows get other places
+        request_frame_size(f, f->rows, f->cols, false); // this moves the windows
 }
 
 void output_frame_toolbars(frame* f)
@@ -356,7 +356,7 @@ Lisp_Object toolbar_button_glyph(window* w, const toolbar_button* b)
     return glyph != nil ? glyph : choose(b->up_glyph, b->down_glyph, b->disabled_glyph);
 }
 
-// ---- Buttons as Lisp sees them
+// ---- Buttons in Lisp
 
 static toolbar_button* button_argument(Lisp_Object x)
 {
@@ -366,21 +366,21 @@ static toolbar_button* button_argument(Lisp_Object x)
 }
 
 // (toolbar-button-p OBJECT)
-// Return t if OBJECT is a button of a toolbar.
+// Return t if OBJECT is a toolbar button.
 static Lisp_Object toolbar_button_p(Lisp_Object object)
 {
     return box_bool(is<toolbar_button>(object));
 }
 
 // (toolbar-button-callback BUTTON)
-// Return what BUTTON does: a command or a form.
+// Return the action of BUTTON: a command or a form.
 static Lisp_Object toolbar_button_callback(Lisp_Object x)
 {
     return button_argument(x)->callback;
 }
 
 // (toolbar-button-help-string BUTTON)
-// Return what BUTTON says about itself, a string or nil.
+// Return the help text of BUTTON, a string or nil.
 static Lisp_Object toolbar_button_help_string(Lisp_Object x)
 {
     return button_argument(x)->help_string;
@@ -395,7 +395,7 @@ static Lisp_Object toolbar_button_enabled_p(Lisp_Object x)
 
 // (set-toolbar-button-down-flag BUTTON FLAG)
 // Show BUTTON as pressed if FLAG is non-nil, else as released.
-// Disabled buttons do not move.
+// This does not change a disabled button.
 static Lisp_Object set_toolbar_button_down_flag(Lisp_Object x, Lisp_Object flag)
 {
     toolbar_button* b = button_argument(x);
@@ -425,13 +425,13 @@ static constinit specifier_type_methods toolbar_type{
     .specifier_type_after_change = toolbars_changed};
 
 // (toolbar-specifier-p OBJECT)
-// Return t if OBJECT is a specifier of toolbars.
+// Return t if OBJECT is a specifier whose values are toolbars.
 static Lisp_Object toolbar_specifier_p(Lisp_Object object)
 {
     return box_bool(is_specifier_of_type(object, toolbar_type));
 }
 
-// Those of each side; they fall back on the default ones where the default toolbar is.
+// The specifiers of one side. Those at the default position fall back on the default ones.
 struct toolbar_specifiers {
     Lisp_Object toolbar, size, visible_p;
 };
@@ -441,14 +441,14 @@ static Lisp_Object default_toolbar, default_toolbar_height, default_toolbar_widt
 static toolbar_position default_position;
 
 constinit forwarded_variable toolbar_variables[] = {
-    // The toolbar that is shown at `default-toolbar-position'; a list of descriptors of buttons.
-    // A button is [GLYPHS COMMAND ENABLED-P HELP]: GLYPHS a list of one to six
-    // glyphs for a button that is released, pressed or disabled, and then the
-    // same with captions, or a symbol with such a value; ENABLED-P a form that
-    // tells whether the button can be pressed; HELP a string or nil. Space
-    // between buttons is [:style STYLE :size PIXELS] with the STYLE `2D' or `3D';
-    // the size may be left out. What follows nil stands at the other end. This is
-    // a specifier; use `set-specifier' to change it.
+    // The toolbar at `default-toolbar-position': a list of button descriptors.
+    // A button is [GLYPHS COMMAND ENABLED-P HELP]. GLYPHS is a list of one to six
+    // glyphs: for the released, pressed and disabled button, then the same with
+    // captions. It can also be a variable with such a list. The button is enabled if
+    // the form ENABLED-P returns non-nil. HELP is a string or nil. A space between
+    // buttons is [:style STYLE :size PIXELS]: STYLE is `2D' or `3D', the size is
+    // optional. Buttons after a nil go to the other end. This is a specifier; use
+    // `set-specifier' to change it.
     {"default-toolbar", value_kind::const_specifier, &default_toolbar},
     // The toolbar at the top of frames; see `default-toolbar'.
     {"top-toolbar", value_kind::const_specifier, &toolbars[0].toolbar},
@@ -458,29 +458,29 @@ constinit forwarded_variable toolbar_variables[] = {
     {"left-toolbar", value_kind::const_specifier, &toolbars[2].toolbar},
     // The toolbar at the right side of frames; see `default-toolbar'.
     {"right-toolbar", value_kind::const_specifier, &toolbars[3].toolbar},
-    // How high the default toolbar is when it is at the top or the bottom, in pixels.
+    // The height of the default toolbar when it is at the top or the bottom, in pixels.
     {"default-toolbar-height", value_kind::const_specifier, &default_toolbar_height},
-    // How wide the default toolbar is when it is at the left or the right, in pixels.
+    // The width of the default toolbar when it is at the left or the right, in pixels.
     {"default-toolbar-width", value_kind::const_specifier, &default_toolbar_width},
-    // How high the toolbar at the top is, in pixels.
+    // The height of the toolbar at the top, in pixels.
     {"top-toolbar-height", value_kind::const_specifier, &toolbars[0].size},
-    // How high the toolbar at the bottom is, in pixels.
+    // The height of the toolbar at the bottom, in pixels.
     {"bottom-toolbar-height", value_kind::const_specifier, &toolbars[1].size},
-    // How wide the toolbar at the left is, in pixels.
+    // The width of the toolbar at the left, in pixels.
     {"left-toolbar-width", value_kind::const_specifier, &toolbars[2].size},
-    // How wide the toolbar at the right is, in pixels.
+    // The width of the toolbar at the right, in pixels.
     {"right-toolbar-width", value_kind::const_specifier, &toolbars[3].size},
-    // Whether the default toolbar is shown.
+    // Non-nil means show the default toolbar.
     {"default-toolbar-visible-p", value_kind::const_specifier, &default_toolbar_visible_p},
-    // Whether the toolbar at the top is shown.
+    // Non-nil means show the toolbar at the top.
     {"top-toolbar-visible-p", value_kind::const_specifier, &toolbars[0].visible_p},
-    // Whether the toolbar at the bottom is shown.
+    // Non-nil means show the toolbar at the bottom.
     {"bottom-toolbar-visible-p", value_kind::const_specifier, &toolbars[1].visible_p},
-    // Whether the toolbar at the left is shown.
+    // Non-nil means show the toolbar at the left.
     {"left-toolbar-visible-p", value_kind::const_specifier, &toolbars[2].visible_p},
-    // Whether the toolbar at the right is shown.
+    // Non-nil means show the toolbar at the right.
     {"right-toolbar-visible-p", value_kind::const_specifier, &toolbars[3].visible_p},
-    // Whether buttons of toolbars have captions.
+    // Non-nil means show captions on toolbar buttons.
     {"toolbar-buttons-captioned-p", value_kind::const_specifier, &toolbar_buttons_captioned_p},
 };
 
@@ -524,7 +524,7 @@ static Lisp_Object set_default_toolbar_position(Lisp_Object symbol)
     toolbar_position position = position_argument(symbol);
     if (position == default_position)
         return symbol;
-    begin_frame_display(); // the size of frames changes once
+    begin_frame_display(); // so that frames change their size only once
     fall_back_on_nothing(default_position);
     fall_back_on_defaults(position);
     default_position = position;
@@ -533,7 +533,7 @@ static Lisp_Object set_default_toolbar_position(Lisp_Object symbol)
 }
 
 // (default-toolbar-position)
-// Return where the default toolbar is shown: `top', `bottom', `left' or `right'.
+// Return the position of the default toolbar: `top', `bottom', `left' or `right'.
 static Lisp_Object default_toolbar_position()
 {
     return position_symbol(default_position);
@@ -546,7 +546,7 @@ static void window_toolbar_changed(Lisp_Object, window*, Lisp_Object)
     mark_changed_everywhere(change_kind::toolbar);
 }
 
-// What falls back on a default value changes with it, in single windows too.
+// Values that fall back on the default ones change with them, even in single windows.
 template <Lisp_Object toolbar_specifiers::*value, class Place>
 static void default_changed(Lisp_Object, Place*, Lisp_Object)
 {
@@ -638,7 +638,7 @@ void register_variables_toolbar()
     provide(shared.toolbar);
 }
 
-// SIZE pixels on window systems, none on terminals.
+// SIZE pixels on window systems, 0 on terminals.
 static Lisp_Object size_by_console_type(int size)
 {
     Lisp_Object sizes = nil;

@@ -1,4 +1,4 @@
-// Checking the descriptors of toolbars.
+// Checks toolbar descriptors.
 
 #include "display/toolbar_descriptors.hpp"
 
@@ -125,9 +125,9 @@ void check_toolbar_description(Lisp_Object list)
 }
 
 // (check-toolbar-button-syntax BUTTON &optional NOERROR)
-// Return t if BUTTON describes a button of a toolbar, see `default-toolbar'; else signal an error.
-// With NOERROR t return nil then, with another value but nil show a warning
-// too.
+// Return t if BUTTON is a valid descriptor of a toolbar button; see `default-toolbar'.
+// Otherwise signal an error. With NOERROR t, return nil instead; with any other
+// non-nil value, also show a warning.
 static Lisp_Object check_toolbar_button_syntax(Lisp_Object button, Lisp_Object no_error)
 {
     return call_suppressing_errors(nil, shared.toolbar, error_behavior_from_lisp(no_error), [&] {

@@ -1,15 +1,15 @@
-// How Lisp describes toolbars: a list of vectors, one for each button or blank.
+// The Lisp description of toolbars: a list of vectors, one for each button or blank.
 #pragma once
 
 #include "core/object.hpp"
 
-// A descriptor [:style STYLE], perhaps with :size.
+// The values in a descriptor [:style STYLE :size SIZE]. The size is optional.
 struct toolbar_blank {
     bool raised = true; // the style `3D'
     Lisp_Object size;   // a number of pixels, or nil
 };
 toolbar_blank toolbar_blank_of(Lisp_Object descriptor);
 
-void check_toolbar_description(Lisp_Object list); // signals what is wrong
+void check_toolbar_description(Lisp_Object list); // signals an error when LIST is invalid
 
 void define_toolbar_descriptor_primitives();

@@ -1,4 +1,4 @@
-// Moving by lines as they are on the screen, by the line starts that a window remembers.
+// Moves by screen lines, with the line starts that a window caches.
 
 #include "core/errors.hpp"
 #include "display/redisplay.hpp"
@@ -11,7 +11,7 @@
 int line_start_after_motion(window* w, int position, int count, int* moved)
 {
     int index = line_start_cache_index(w, position, std::abs(count));
-    if (index < 0) { // there are no lines to go by
+    if (index < 0) { // the window has no lines
         if (moved)
             *moved = 0;
         return position;
@@ -28,8 +28,8 @@ int line_start_after_motion(window* w, int position, int count, int* moved)
 }
 
 // (vertical-motion LINES &optional WINDOW)
-// Move point of WINDOW's buffer to the start of the screen line LINES lines below, or -LINES above.
-// Return the number of lines moved over.
+// Move point of WINDOW's buffer LINES screen lines down, or up if negative, to the line's start.
+// Return the number of lines moved.
 static Lisp_Object vertical_motion(Lisp_Object lines, Lisp_Object window)
 {
     check_integer(lines);

@@ -1,4 +1,4 @@
-// The window record, which window is selected, and what buffer a window shows.
+// The window record, selecting windows, and showing buffers in them.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -146,7 +146,7 @@ window* resolve_window_or_selected(Lisp_Object x)
     return w;
 }
 
-// ---- What redisplay has to know
+// ---- Marks for redisplay
 
 void window_cached_spec_changed(Lisp_Object, window* w, Lisp_Object)
 {
@@ -174,7 +174,7 @@ void reset_window_ticks(window* w)
 // ---- Accessors
 
 // (windowp OBJECT)
-// Return t if OBJECT is a window, deleted or not.
+// Return t if OBJECT is a window, even a deleted one.
 static Lisp_Object windowp(Lisp_Object x)
 {
     return box_bool(is_window(x));
@@ -188,9 +188,9 @@ static Lisp_Object window_live_p(Lisp_Object x)
 }
 
 // (selected-window &optional DEVICE)
-// Return the selected window of the selected frame of DEVICE.
-// When DEVICE is a frame, return its own. DEVICE defaults to the selected
-// device; nil is returned when there is none.
+// Return the selected window of DEVICE, by default the selected device.
+// If DEVICE is a frame, return the selected window of that frame. If there is no
+// selected frame, return nil.
 Lisp_Object selected_window(Lisp_Object device)
 {
     if (device == nil && selected_frame() == nil)
@@ -222,7 +222,7 @@ template <int32_t window::*field> static Lisp_Object window_number(Lisp_Object w
 }
 
 // (window-height &optional WINDOW)
-// Return the number of lines that WINDOW takes, its modeline included.
+// Return the height of WINDOW in lines, including its modeline.
 static Lisp_Object window_height(Lisp_Object window)
 {
     return box_int(window_line_count(resolve_window_or_selected(window), true));
@@ -236,7 +236,7 @@ static Lisp_Object window_displayed_height(Lisp_Object window)
 }
 
 // (window-width &optional WINDOW)
-// Return the number of columns that WINDOW has for text.
+// Return the width of the text area of WINDOW, in columns.
 static Lisp_Object window_width(Lisp_Object window)
 {
     return box_int(window_text_width(resolve_window_or_selected(window), false));
@@ -267,9 +267,9 @@ int shown_toolbar_size(window* w, toolbar_position side)
 }
 
 // (window-pixel-edges &optional WINDOW)
-// Return a list (LEFT TOP RIGHT BOTTOM) of the pixel coordinates of the edges of WINDOW.
-// They count within its frame's text area. RIGHT and BOTTOM are one past the
-// last pixel.
+// Return a list (LEFT TOP RIGHT BOTTOM) of the edges of WINDOW in pixels.
+// They are relative to the text area of its frame. RIGHT and BOTTOM are one past
+// the last pixel.
 static Lisp_Object window_pixel_edges(Lisp_Object window)
 {
     ::window* w = resolve_window_or_selected(window);
@@ -288,8 +288,8 @@ static Lisp_Object window_dedicated_p(Lisp_Object window)
 }
 
 // (set-window-dedicated-p WINDOW ARG)
-// Dedicate WINDOW to its buffer when ARG is non-nil: no other buffer is shown in it then.
-// Return whether it is dedicated.
+// If ARG is non-nil, dedicate WINDOW to its buffer, so that it shows no other buffer.
+// Return t if WINDOW is dedicated then, else nil.
 static Lisp_Object set_window_dedicated_p(Lisp_Object window, Lisp_Object dedicated)
 {
     return resolve_window_or_selected(window)->dedicated_to = box_bool(dedicated != nil);
@@ -403,22 +403,22 @@ constinit primitive window_primitives[] = {
     {"minibuffer-window", minibuffer_window, required(0)},
     {"window-minibuffer-p", window_minibuffer_p},
     // (window-first-hchild WINDOW)
-    // Return the first of the windows side by side that WINDOW is divided into, or nil.
+    // Return the leftmost child of WINDOW if it is divided into windows side by side, else nil.
     {"window-first-hchild", window_field<&window::first_hchild>},
     // (window-first-vchild WINDOW)
-    // Return the first of the windows one below the other that WINDOW is divided into, or nil.
+    // Return the topmost child of WINDOW if it is divided into windows above each other, else nil.
     {"window-first-vchild", window_field<&window::first_vchild>},
     // (window-next-child WINDOW)
-    // Return the window behind WINDOW in the same combination, or nil.
+    // Return the window after WINDOW in the same combination, or nil.
     {"window-next-child", window_field<&window::next_sibling>},
     // (window-previous-child WINDOW)
     // Return the window before WINDOW in the same combination, or nil.
     {"window-previous-child", window_field<&window::prev_sibling>},
     // (window-parent WINDOW)
-    // Return the combination that WINDOW is part of, or nil.
+    // Return the combination that contains WINDOW, or nil.
     {"window-parent", window_field<&window::parent_win>},
     // (window-buffer &optional WINDOW)
-    // Return the buffer that WINDOW shows, or nil when it is divided into other windows.
+    // Return the buffer that WINDOW shows, or nil if it is divided into other windows.
     {"window-buffer", window_field<&window::shown_buffer>, required(0)},
     // (window-frame &optional WINDOW)
     // Return the frame that WINDOW is on.
@@ -426,14 +426,14 @@ constinit primitive window_primitives[] = {
     {"window-height", window_height, required(0)},
     {"window-displayed-height", window_displayed_height, required(0)},
     // (window-pixel-height &optional WINDOW)
-    // Return the height of WINDOW in pixels, its modeline and scrollbar included.
+    // Return the height of WINDOW in pixels, including its modeline and scrollbar.
     {"window-pixel-height", window_number<&window::height_px>, required(0)},
     {"window-width", window_width, required(0)},
     // (window-pixel-width &optional WINDOW)
-    // Return the width of WINDOW in pixels, its scrollbar or divider included.
+    // Return the width of WINDOW in pixels, including its scrollbar or divider.
     {"window-pixel-width", window_number<&window::width_px>, required(0)},
     // (window-hscroll &optional WINDOW)
-    // Return the number of columns that the text of WINDOW is scrolled to the left.
+    // Return how many columns the text of WINDOW is scrolled to the left.
     {"window-hscroll", window_number<&window::hscroll_cols>, required(0)},
     {"window-left-margin-pixel-width", left_margin_pixel_width, required(0)},
     {"window-right-margin-pixel-width", right_margin_pixel_width, required(0)},
@@ -445,9 +445,9 @@ constinit primitive window_primitives[] = {
 };
 
 constinit forwarded_variable window_variables[] = {
-    // *The smallest number of lines that a window is given, its modeline included.
+    // *The smallest height of a window in lines, including its modeline.
     {"window-min-height", window_min_height},
-    // *The smallest number of columns that a window is given.
+    // *The smallest width of a window in columns.
     {"window-min-width", window_min_width},
 };
 
@@ -477,11 +477,11 @@ void register_variables_window()
 static Lisp_Object modeline_shadow_thickness, has_modeline_p;
 
 constinit forwarded_variable window_specifiers[] = {
-    // How thick the shadow around modelines is, in pixels.
-    // A negative thickness lets them look pressed in. This is a specifier; use
+    // The thickness of the shadow around modelines, in pixels.
+    // A negative value makes modelines look sunken. This is a specifier; use
     // `set-specifier' to change it.
     {"modeline-shadow-thickness", value_kind::const_specifier, &modeline_shadow_thickness},
-    // Whether a window has a modeline.
+    // Non-nil means a window has a modeline.
     // This is a specifier; use `set-specifier' to change it.
     {"has-modeline-p", value_kind::const_specifier, &has_modeline_p},
 };

@@ -1,5 +1,5 @@
-// Windows: the leaves of a frame's tree show buffers, the others divide their area among their
-// children.
+// Windows form a tree in each frame. The leaves show buffers; the other windows (combinations)
+// divide their area among their children.
 #pragma once
 
 #include "core/errors.hpp"
@@ -11,8 +11,8 @@ struct buffer;
 struct frame;
 struct window_scrollbar_record;
 
-// Lines as they are on the screen, as they should be, and lines that are generated only to be
-// measured. Positions are kept for each.
+// Lines as they are on the screen, lines as they should be, and lines generated only to measure
+// them. A window keeps separate positions for each kind.
 enum class line_kind { CURRENT_LINES, DESIRED_LINES, MOTION_LINES };
 using enum line_kind;
 
@@ -38,20 +38,20 @@ struct window : lcrecord_head {
     Lisp_Object scrollbar_point_mark;
     int32_t hscroll_cols;
     Lisp_Object use_stamp;
-    Lisp_Object seen_point_mark, seen_start_mark; // as of the last redisplay
+    Lisp_Object seen_point_mark, seen_start_mark; // at the last redisplay
     int32_t seen_modify_tick, seen_face_tick;
-    int32_t seen_text_end; // of the buffer, in characters
+    int32_t seen_text_end; // end of the buffer's text at that time
     ::face_cache* face_cache;
     ::glyph_cache* glyph_cache;
     screen_lines* lines[2]; // CURRENT_LINES and DESIRED_LINES
-    uint32_t drawn_buffer;  // number of its record; 0: none
+    uint32_t drawn_buffer;  // number of the buffer's record; 0: none
     window_scrollbar_record *vertical_scrollbar, *horizontal_scrollbar;
     Dynarr<line_start_cache_entry>* start_line_cache;
     int32_t line_cache_tick, line_cache_users;
     uint32_t line_cache_buffer; // number of the buffer's record
     int32_t line_cache_width, line_cache_hscroll;
     int32_t max_line_chars;
-    per_kind<int32_t> end_pos; // characters behind the last line shown; -1: not computed
+    per_kind<int32_t> end_pos; // number of characters after the last line shown; -1: not computed
     Lisp_Object dedicated_to;
     Lisp_Object end_trigger;
     int32_t last_line_end;
@@ -60,9 +60,9 @@ struct window : lcrecord_head {
         bool configuration_mark : 1, dead : 1, force_start : 1, start_at_bol : 1, regenerate : 1,
             redraw : 1, scrolled : 1;
     } flags;
-    int32_t drawn_height, drawn_width; // what it was when it was last drawn
+    int32_t drawn_height, drawn_width; // sizes at the last redisplay
     bool drawn_truncated;
-    float exact_height, exact_width; // its share of a combination (window_size.cpp)
+    float exact_height, exact_width; // share of the combination, with fractions (window_size.cpp)
     static record_type_pair type;
 
     bool live() const { return !flags.dead; }
@@ -85,11 +85,11 @@ inline bool is_window(Lisp_Object x)
 {
     return is<window>(x);
 }
-window* resolve_window_or_selected(Lisp_Object window); // nil: the selected one; live
-window* window_argument(Lisp_Object window);            // the same, but it may be deleted
-Lisp_Object selected_window(Lisp_Object device);        // nil: the selected device's, or nil
+window* resolve_window_or_selected(Lisp_Object window); // nil: the selected one; must be live
+window* window_argument(Lisp_Object window);            // the same, but may be deleted
+Lisp_Object selected_window(Lisp_Object device);        // nil: of the selected device
 Lisp_Object selected_window_or_nil();
-bool is_selected_window(window* w); // the selected window of the selected frame
+bool is_selected_window(window* w); // of the selected frame
 
 // ---- The tree (window.cpp, window_tree.cpp)
 
@@ -99,19 +99,19 @@ Lisp_Object set_window_buffer(Lisp_Object window, Lisp_Object buffer);
 Lisp_Object split_window(Lisp_Object window, Lisp_Object size, Lisp_Object horizontal);
 Lisp_Object delete_window(Lisp_Object window, Lisp_Object force);
 void make_window_caches(window* w);
-void bury_window(window* w); // one that is in no tree any more
+void bury_window(window* w); // a window that was removed from the tree
 void free_window_caches(window* w);
-void release_window_buffer(window* w);     // before it shows another one
-int point_of(window* w);                   // of the selected one, that of its buffer
-int window_point_position(window* w);      // by its marker, within the accessible region
-void mark_window_tree_deleted(window* w);  // with its later siblings and all their descendants
-void forget_deleted_last_window(frame* f); // toolbars and menus need one that is there
+void release_window_buffer(window* w);     // call before the window shows another buffer
+int point_of(window* w);                   // for the selected window: point of its buffer
+int window_point_position(window* w);      // from its marker, limited to the accessible region
+void mark_window_tree_deleted(window* w);  // also its later siblings, and all descendants
+void forget_deleted_last_window(frame* f); // toolbars and menus need a live one
 void window_cached_spec_changed(Lisp_Object specifier, window* w, Lisp_Object old_value);
 void window_modeline_spec_changed(Lisp_Object specifier, window* w, Lisp_Object old_value);
-void reset_window_ticks(window* w);           // as if redisplay had never looked at its text
-void mark_window_for_regeneration(window* w); // and the change on its frame
+void reset_window_ticks(window* w);           // makes redisplay treat all its text as new
+void mark_window_for_regeneration(window* w); // and its frame as changed
 
-// The first non-zero result of FUNCTION on the leaves of the chain that begins with FIRST, or 0.
+// Call FUNCTION for the leaves of FIRST and its later siblings, until a result is not 0. Return it.
 int map_window_siblings(Lisp_Object first, int (*function)(window* w, void* data), void* data);
 int map_frame_windows(frame* f, int (*function)(window* w, void* data), void* data);
 template <class Function> void for_each_window(frame* f, Function function)
@@ -136,16 +136,16 @@ inline void resize_window_width(Lisp_Object window, int width, bool nodelete)
 {
     set_window_pixel_size(window, width, nodelete, false);
 }
-void raise_window_minimums();                                 // from nonsense to 2
+void raise_window_minimums();                                 // to 2, if they are lower
 void change_window_size(window* w, int delta, bool is_width); // in lines or columns
 void clamp_frame_size(frame* f, int* rows, int* columns);
 
 // ---- Geometry, in pixels of the frame (window_geometry.cpp)
 
-// The deepest window of the chain that the pixel lies in; null when there is none.
+// Return the deepest window that contains the pixel, among WINDOW and its siblings, or null.
 window* window_at_pixel(int x, int y, Lisp_Object window);
 enum class toolbar_position;
-// What W wants for its toolbar at that side of the frame; the frame's toolbar_px is what there is.
+// The size that W wants for its toolbar at that side. The frame's toolbar_px is the actual size.
 int shown_toolbar_size(window* w, toolbar_position side);
 int window_character_height(window* w); // of the default face
 int window_character_width(window* w);
@@ -156,10 +156,10 @@ bool window_touches_right_edge(window* w);
 bool window_truncates_lines(window* w);
 bool window_has_right_divider_p(window* w); // on the side where a scrollbar would be
 int window_vscrollbar_pixel_width(window* w);
-int window_edge_specifier_width(window* w); // the height of the horizontal scrollbar
+int window_edge_specifier_width(window* w); // height of the horizontal scrollbar
 int window_hscrollbar_offset(window* w);
-int window_top_edge_reserve_height(window* w);    // above the text
-int window_bottom_edge_reserve_height(window* w); // below it, the modeline included
+int window_top_edge_reserve_height(window* w);    // pixels above the text
+int window_bottom_edge_reserve_height(window* w); // pixels below the text, with the modeline
 int window_modeline_pixel_height(window* w);
 // DIVIDER_ONLY: without the scrollbar.
 int window_side_gutter_width(window* w, bool divider_only);
@@ -177,9 +177,9 @@ int window_displayed_lines(window* w);
 
 // ---- Scrolling (window_scrolling.cpp)
 
-// COUNT is a raw prefix argument; DIRECTION is 1 towards the end of the buffer, or -1.
-void note_scrolled_point(window* w, int old_point); // for who selects text from there
+void note_scrolled_point(window* w, int old_point); // a later selection can start there
 void forget_scrolled_point();
+// COUNT is a raw prefix argument. DIRECTION is 1 towards the end of the buffer, or -1.
 void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, errb_mode errb);
 Lisp_Object window_start(Lisp_Object window);
 Lisp_Object set_window_start(Lisp_Object window, Lisp_Object position, Lisp_Object noforce);
@@ -194,7 +194,7 @@ Lisp_Object move_to_window_line(Lisp_Object line, Lisp_Object window);
 
 Lisp_Object current_window_configuration(Lisp_Object frame);
 Lisp_Object set_window_configuration(Lisp_Object configuration);
-Lisp_Object restore_configuration_unwind(Lisp_Object configuration); // and give it back
+Lisp_Object restore_configuration_unwind(Lisp_Object configuration); // and frees it
 
 // ---- Traversal (window_walk.cpp)
 

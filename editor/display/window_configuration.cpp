@@ -1,5 +1,4 @@
-// Snapshots of a frame's windows. Restoring one brings back the very windows that were there, even
-// if they have been deleted since.
+// Snapshots of a frame's windows. Restoring one reuses its window objects, even deleted ones.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -20,7 +19,7 @@
 #include <array>
 #include <tuple>
 
-// The indices are those of other entries, which come first, or -1.
+// PARENT and PREVIOUS are indices of earlier entries, or -1.
 struct saved_window_entry {
     Lisp_Object window, buffer;
     Lisp_Object start, point, scrollbar_point, mark; // markers, or nil without a buffer
@@ -113,7 +112,7 @@ constinit record_type_pair window_configuration::type{{.type_name = "window-conf
                                                        .hash_method = hash_configuration,
                                                        .size_method = size_of_configuration}};
 
-// ---- Records are used again: `save-window-excursion' takes one each time
+// ---- Free lists of records, because every `save-window-excursion' needs one
 
 constexpr int free_list_count = 10;
 static Lisp_Object window_config_free_lists[free_list_count]; // for 1, 2, ... windows
@@ -170,7 +169,7 @@ static void save_buffer_state(saved_window_entry& entry, window* w)
     entry.start_at_bol = w->flags.start_at_bol;
 }
 
-// Fills the entries from INDEX on with the chain that begins with WINDOW; returns the next index.
+// Save WINDOW, its later siblings and all their children from INDEX on. Return the next index.
 static int save_window_entries(window_configuration* c, Lisp_Object window, int parent, int index)
 {
     for (int previous = -1; window != nil; window = as<::window>(window)->next_sibling) {
@@ -196,8 +195,8 @@ static int save_window_entries(window_configuration* c, Lisp_Object window, int 
 
 // (current-window-configuration &optional FRAME)
 // Return a snapshot of the windows of FRAME, by default the selected one.
-// `set-window-configuration' brings it back: their places, what they show and
-// where, and which one is selected.
+// `set-window-configuration' restores it: the layout, the buffers and positions
+// that are shown, and the selected window.
 Lisp_Object current_window_configuration(Lisp_Object frame)
 {
     const ::frame* f = resolve_frame_arg(frame);
@@ -215,7 +214,7 @@ Lisp_Object current_window_configuration(Lisp_Object frame)
     return x;
 }
 
-// ---- Restoring one
+// ---- Restoring a snapshot
 
 static void restore_variables(const window_configuration* c)
 {
@@ -302,7 +301,7 @@ static void restore_window(const window_configuration* c, const saved_window_ent
                        w->width_px == entry.width && w->height_px == entry.height;
     if (was_shown)
         mark_window_for_regeneration(w);
-    if (!was_shown || !keeps_place) // the dividers are drawn anew too
+    if (!was_shown || !keeps_place) // redraws the dividers too
         mark_frame_changed(frame_of(w), change_kind::window_tree);
     w->left_px = entry.left;
     w->top_px = entry.top;
@@ -313,7 +312,7 @@ static void restore_window(const window_configuration* c, const saved_window_ent
     reset_window_ticks(w);
     w->flags.configuration_mark = false;
 
-    if (w->is_minibuffer()) // shows the question that waits there now
+    if (w->is_minibuffer()) // it keeps showing its current question
         return;
     if (entry.buffer == nil)
         w->shown_buffer = nil;
@@ -323,7 +322,7 @@ static void restore_window(const window_configuration* c, const saved_window_ent
         show_something_live(w);
 }
 
-// The frame may have got a minibuffer of its own since. True: it takes a line of the saved windows.
+// Keep a minibuffer that the frame got since the snapshot. True: it takes a line of the windows.
 static bool keep_new_minibuffer(frame* f)
 {
     window* minibuffer = f->has_minibuffer ? as<window>(f->minibuf_win) : nullptr;
@@ -335,8 +334,8 @@ static bool keep_new_minibuffer(frame* f)
     return true;
 }
 
-// What all windows take, in pixels. With another font, other scrollbars or borders it is not the same for
-// as many characters.
+// The area of all windows, in pixels. It changes with the font, the scrollbars and the borders,
+// even if the size in characters is the same.
 static std::array<int, 4> place_of_windows(const frame* f)
 {
     const window* root = as<window>(f->root_win);
@@ -354,7 +353,7 @@ static void select_saved_window(const window_configuration* c, frame* f, Lisp_Ob
     }
     if (as<window>(wanted)->is_minibuffer() && !question_in(wanted))
         wanted = next_window(wanted, nil, nil, nil);
-    // The window that is left takes its buffer's point along, but its own was just restored.
+    // select_window changes point of the window that it leaves, which was just restored.
     window* left = as<window>(f->selected_win);
     int point = is<buffer>(left->shown_buffer) ? window_point_position(left) : 0;
     select_window(wanted);
@@ -363,7 +362,7 @@ static void select_saved_window(const window_configuration* c, frame* f, Lisp_Ob
     set_buffer(next_current != nil ? next_current : as<window>(f->selected_win)->shown_buffer);
 }
 
-// Those that are still marked are in no tree any more.
+// Windows that are still marked are in no tree.
 static void bury_left_windows(const window_configuration* old)
 {
     for (const saved_window_entry* e = old->entries; e < old->entries + old->count; ++e) {
@@ -387,9 +386,9 @@ static Lisp_Object end_restoration(Lisp_Object both) // (RESTORED . OLD)
 }
 
 // (set-window-configuration CONFIGURATION)
-// Bring back the windows as they were when CONFIGURATION was made.
-// `current-window-configuration' makes it. Point of the current buffer stays
-// where it is.
+// Restore the windows to the state that CONFIGURATION describes.
+// `current-window-configuration' returns such an object. Point of the current
+// buffer does not change.
 Lisp_Object set_window_configuration(Lisp_Object configuration)
 {
     if (!is<window_configuration>(configuration))
@@ -409,7 +408,7 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     begin_no_quit_check();
     push_unwind_handler(release_window_configuration, old);
     mark_window_subtree_for_config(f->root_win);
-    // A change of size that waits for the next redisplay counts, too: each request replaces the one before.
+    // Use the size of a pending change, if there is one, because a new request replaces it.
     int rows = f->size_change_pending ? f->pending_rows : f->rows;
     int cols = f->size_change_pending ? f->pending_cols : f->cols;
     auto place = place_of_windows(f);
@@ -418,13 +417,13 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     for (const saved_window_entry* e = c->entries; e < c->entries + c->count; ++e)
         restore_window(c, *e, next_current);
     f->root_win = c->root;
-    if (as<window>(f->last_nonmini_win)->flags.configuration_mark) // it is in no tree any more
+    if (as<window>(f->last_nonmini_win)->flags.configuration_mark) // it is in no tree
         f->last_nonmini_win = frame_first_leaf(f);
     push_unwind_handler(end_restoration, cons(configuration, old));
     window_min_height = window_min_width = 1;
     bool new_minibuffer = keep_new_minibuffer(f);
     select_saved_window(c, f, next_current);
-    // Where there is little room, it is the selected window that stays.
+    // This comes after selecting the window: if there is little room, the selected window stays.
     if (new_minibuffer || rows != f->rows || cols != f->cols || place != place_of_windows(f))
         request_frame_size(f, rows, cols, false);
     return unwind_to_depth(depth);
@@ -437,7 +436,7 @@ Lisp_Object restore_configuration_unwind(Lisp_Object configuration)
 }
 
 // (save-window-excursion BODY...)
-// Evaluate BODY and bring the windows of the selected frame back to what they were.
+// Evaluate BODY, then restore the windows of the selected frame.
 // Return the value of the last form.
 static Lisp_Object save_window_excursion(Lisp_Object body)
 {

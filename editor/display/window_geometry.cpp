@@ -1,5 +1,5 @@
-// How the rectangle of a window is divided: the text, with its margins inside; the modeline at the
-// bottom; a horizontal scrollbar above or below the text; a vertical one, or a divider, beside it.
+// The parts of a window: the text with its margins; the modeline at the bottom; a horizontal
+// scrollbar above or below the text; and a vertical scrollbar, or a divider, beside it.
 
 #include "core/errors.hpp"
 #include "core/start_up.hpp"
@@ -31,10 +31,10 @@ int window_character_width(window* w)
     return std::max(width, 1);
 }
 
-// ---- Where a window lies
+// ---- The place of a window in its frame
 
 struct place_in_combinations {
-    bool first = true, last = true; // child of every combination above
+    bool first = true, last = true; // child in every combination above
 };
 
 static place_in_combinations place_among(const window* w, Lisp_Object window::*children)
@@ -61,7 +61,7 @@ static bool is_lowest(window* w)
 {
     return place_among(w, &window::first_vchild).last;
 }
-// The root of its frame's other windows, or the minibuffer, which lies below them.
+// Return the root of the frame's tree of windows, or the minibuffer window if W is that.
 static const window* top_of_tree(const window* w)
 {
     while (w->parent_win != nil)
@@ -139,7 +139,7 @@ int window_side_gutter_width(window* w, bool divider_only)
     if (!w->is_leaf())
         return 0;
     if (divider_only) {
-        // The shadow of the modeline takes its place; terminals draw none.
+        // The shadow of the modeline replaces the divider, except on terminals.
         if (is_window_system_frame(frame_of(w)) &&
             cached_number(w, window_value::modeline_shadow_thickness) != 0)
             return 0;
@@ -161,7 +161,7 @@ int window_right_edge_reserve_width(window* w, bool divider_only)
 
 // ---- Above and below the text
 
-// On both sides of the modeline.
+// The height of the shadows above and below the modeline.
 static int modeline_shadow(window* w, int thickness)
 {
     return is_window_system_frame(frame_of(w)) ? 2 * std::min(std::abs(thickness), 10) : 0;
@@ -184,7 +184,7 @@ int window_modeline_pixel_height(window* w)
     if (w->cached[window_value::has_modeline_p] != nil)
         return noninteractive ? 0 : modeline_line_height(w) + modeline_shadow(w, thickness);
 
-    // A horizontal scrollbar takes the place of the divider that stands for the modeline.
+    // A divider replaces the modeline, unless there is a horizontal scrollbar.
     if (window_edge_specifier_width(w))
         return 0;
     if (std::abs(thickness) > 1)
@@ -293,7 +293,7 @@ int window_displayed_lines(window* w)
     if (b->text->end_char - w->end_pos[CURRENT_LINES] <= b->zv_char)
         return count - (count > 1 && first.is_modeline) - clipped;
 
-    // The text ends above the bottom: the lines that would fit there count too.
+    // The text ends above the bottom. Count the lines that would fit there, too.
     count -= first.is_modeline;
     if (clipped)
         return count - 1;
@@ -306,7 +306,7 @@ int window_displayed_lines(window* w)
 // ---- Primitives
 
 // (window-lowest-p WINDOW)
-// Return t if no window of the same frame is below WINDOW, but for the minibuffer.
+// Return t if no window of the same frame is below WINDOW, except the minibuffer.
 static Lisp_Object window_lowest_p(Lisp_Object window)
 {
     return box_bool(is_lowest(resolve_window_or_selected(window)));

@@ -1,4 +1,4 @@
-// Where a window starts and ends and where its point is, and moving it over its buffer.
+// The start, the end and point of windows, and scrolling.
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
@@ -54,7 +54,7 @@ static void move_point(window* w, int position)
         set_marker(w->point_marks[CURRENT_LINES], box_int(position), w->shown_buffer);
 }
 
-// A line may begin within a letter that is shown byte by byte. What is typed there would break it.
+// Keep point out of a letter that is shown byte by byte on two lines: typing there would break it.
 static void move_point_to_line(window* w, int start)
 {
     const buffer* b = buffer_of(w);
@@ -79,7 +79,7 @@ void forget_scrolled_point()
     point_before_scrolling = nil;
 }
 
-// Redisplay keeps the start even when point is not visible then.
+// Set the start of the window. Redisplay keeps it even if point is not visible then.
 static void start_window_at(window* w, int position)
 {
     place_marker(w->start_marks[CURRENT_LINES], box_int(position), w->shown_buffer, true);
@@ -108,9 +108,8 @@ Lisp_Object window_start(Lisp_Object window)
 }
 
 // (window-end &optional WINDOW GUARANTEE)
-// Return the position behind the last character that WINDOW, by default the selected one, shows.
-// This is how it was when the window was last drawn, unless GUARANTEE is
-// non-nil.
+// Return the position after the last character that WINDOW, by default the selected one, shows.
+// The value is that of the last redisplay, unless GUARANTEE is non-nil.
 static Lisp_Object window_end(Lisp_Object window, Lisp_Object guarantee)
 {
     ::window* w = resolve_window_or_selected(window);
@@ -133,9 +132,9 @@ Lisp_Object set_window_point(Lisp_Object window, Lisp_Object position)
 }
 
 // (set-window-start WINDOW POS &optional NOFORCE)
-// Make the text that WINDOW shows begin at POS.
-// Return POS. With NOFORCE non-nil, another start is chosen when point would
-// not be visible.
+// Make the text in WINDOW start at POS.
+// Return POS. With NOFORCE non-nil, redisplay chooses another start if point
+// would not be visible.
 Lisp_Object set_window_start(Lisp_Object window, Lisp_Object position, Lisp_Object noforce)
 {
     ::window* w = resolve_window_or_selected(window);
@@ -191,20 +190,20 @@ static void start_at_point(window* w, int point)
     start_window_at(w, line_start_after_motion(w, point, -half, nullptr));
 }
 
-// Where the window starts when it is LINES further down; 0: there is nothing more to show.
+// Return the window start LINES further down, or 0 if there is no more text to show.
 static int start_below(window* w, int lines)
 {
     const buffer* b = buffer_of(w);
     int start = start_position(w), moved;
     int new_start = line_start_after_motion(w, start, lines, &moved);
-    if (new_start >= b->zv_char) // redisplay does not let a window stay empty
+    if (new_start >= b->zv_char) // redisplay does not leave a window empty
         new_start = line_start_after_motion(w, new_start, -1, nullptr);
     int end_pos = w->end_pos[CURRENT_LINES];
     bool end_shown = end_pos == -1 || b->text->end_char - end_pos > b->zv_char;
     return new_start <= start || (moved < lines && end_shown) ? 0 : new_start;
 }
 
-// The same for LINES further up, or for a screenful when LINES is 0.
+// The same for LINES further up, or for a screenful if LINES is 0.
 static int start_above(window* w, int lines)
 {
     int start = start_position(w), moved;
@@ -212,7 +211,7 @@ static int start_above(window* w, int lines)
         return 0;
     if (lines > 0)
         return line_start_after_motion(w, start, -lines, nullptr);
-    // The line that is left in view from the top goes to the bottom.
+    // The line that stays in view moves from the top to the bottom.
     int context = next_screen_context_lines - 1;
     int kept = line_start_after_motion(w, start, context, &moved);
     int new_start = line_start_cache_seek(w, kept, moved - context - 1);
@@ -224,7 +223,7 @@ void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, e
     ::window* w = as<::window>(window);
     int old_point = point_of(w);
     w->flags.force_start = true;
-    // A line that is higher than the window is never visible as a whole.
+    // A line that is higher than the window is never completely visible.
     if (!position_visible_in_window(w, old_point) &&
         line_start_cache_seek(w, old_point, 0) != start_position(w))
         start_at_point(w, old_point);
@@ -307,8 +306,8 @@ static Lisp_Object candidate_for_scrolling(Lisp_Object selected)
 
 // (other-window-for-scrolling)
 // Return the window that `scroll-other-window' scrolls.
-// It is one that shows the buffer `other-window-scroll-buffer', or else the
-// next one.
+// This is a window that shows `other-window-scroll-buffer', or else the next
+// window.
 static Lisp_Object other_window_for_scrolling()
 {
     Lisp_Object selected = selected_frame_or_error()->selected_win;
@@ -349,10 +348,9 @@ static Lisp_Object scroll_right(Lisp_Object n)
 }
 
 // (recenter &optional N WINDOW)
-// Put the line with point on line N of WINDOW, by default the selected one.
-// It is counted from the bottom when N is negative. With N nil, put it in the
-// middle and draw the frame anew; with a plain prefix argument, only put it
-// there.
+// Scroll WINDOW, by default the selected one, to put point on its line N.
+// A negative N counts from the bottom. If N is nil, put point in the middle and
+// redraw the frame; with a plain prefix argument, do not redraw it.
 Lisp_Object recenter(Lisp_Object n, Lisp_Object window)
 {
     ::window* w = resolve_window_or_selected(window);
@@ -371,7 +369,7 @@ Lisp_Object recenter(Lisp_Object n, Lisp_Object window)
     return nil;
 }
 
-// ---- Point by the lines of a window
+// ---- Moving point to a line of a window
 
 static Lisp_Object move_to_middle_line(window* w)
 {
@@ -387,8 +385,8 @@ static Lisp_Object move_to_middle_line(window* w)
 
 // (move-to-window-line ARG &optional WINDOW)
 // Move point to the start of line ARG of WINDOW, by default the selected one.
-// It is counted from the bottom when ARG is negative; when ARG is nil, it is
-// the middle line. Return the number of that line.
+// A negative ARG counts from the bottom, and nil means the middle line. Return
+// the number of the line.
 Lisp_Object move_to_window_line(Lisp_Object line, Lisp_Object window)
 {
     ::window* w = resolve_window_or_selected(window);
@@ -433,15 +431,15 @@ constinit primitive scrolling_primitives[] = {
 };
 
 constinit forwarded_variable scrolling_variables[] = {
-    // *The number of lines that stay in view when a window is scrolled by a screenful.
+    // *The number of lines that stay in view when a window scrolls by a screenful.
     {"next-screen-context-lines", next_screen_context_lines},
-    // *Non-nil means that a last line of which only a part is visible does not count as visible.
+    // *Non-nil means that a partly visible last line does not count as visible.
     {"scroll-on-clipped-lines", scroll_on_clipped_lines},
     // The window that `scroll-other-window' scrolls while the minibuffer is selected, or nil.
     {"minibuffer-scroll-window", minibuffer_scroll_window},
     // The buffer whose window `scroll-other-window' scrolls, or nil.
     {"other-window-scroll-buffer", other_window_scroll_buffer},
-    // (WINDOW POINT . MARKER) when the mouse has scrolled WINDOW, and so moved point from MARKER to POINT; or nil.
+    // (WINDOW POINT . MARKER) if scrolling WINDOW moved point from MARKER to POINT, or nil.
     {"point-before-scrolling", point_before_scrolling},
 };
 

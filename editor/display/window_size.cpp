@@ -1,4 +1,4 @@
-// Giving windows other sizes, with all that is inside or beside them.
+// Resizes windows, with their children and neighbours.
 
 #include "core/errors.hpp"
 #include "display/frame.hpp"
@@ -13,8 +13,8 @@ struct extent_in_window {
     int32_t window::*size;
     int32_t window::*edge;
     float window::*exact;
-    Lisp_Object window::*children; // that divide it
-    Lisp_Object window::*others;   // that have all of it
+    Lisp_Object window::*children; // that divide this size
+    Lisp_Object window::*others;   // that each have all of it
 };
 constexpr extent_in_window height_of_window{&window::height_px, &window::top_px,
                                             &window::exact_height, &window::first_vchild,
@@ -47,8 +47,8 @@ static int minimum_size(window* w, bool is_height)
     return characters * character_size(w, is_height);
 }
 
-// What is cut off for whole characters must not add up while the frame's edge is dragged. So a window's
-// exact share is kept, and counts as long as its size differs from that by less than a character.
+// Windows have whole characters. To keep rounding errors from adding up while the user resizes the
+// frame, a window's exact share is kept, and used until the size differs from it by a character.
 static double exact_size(const window* w, const extent_in_window& side, int unit)
 {
     int size = w->*side.size;
@@ -56,7 +56,7 @@ static double exact_size(const window* w, const extent_in_window& side, int unit
     return std::abs(exact - float(size)) < float(unit) ? exact : size;
 }
 
-// Each child keeps its share of the size, in whole characters but for the last one.
+// Resize the children in proportion. All but the last one get whole characters.
 static void share_out(window* w, const extent_in_window& side, int old_size, int unit,
                       bool is_height)
 {
@@ -82,7 +82,7 @@ static void share_out(window* w, const extent_in_window& side, int old_size, int
     }
 }
 
-// The one among FIRST and its next siblings that the user works in, or nil.
+// Return FIRST or a later sibling, whichever contains the window that was selected last, or nil.
 static Lisp_Object window_in_use(Lisp_Object first)
 {
     for (Lisp_Object x = first; x != nil; x = as<window>(x)->next_sibling) {
@@ -95,8 +95,8 @@ static Lisp_Object window_in_use(Lisp_Object first)
     return nil;
 }
 
-// RESIZE may delete a child of W that has no room, and the last one left takes the place of W. So the one that
-// the user works in comes last.
+// RESIZE may delete a child of W that has no room. The child in use comes last, so that it remains
+// and can replace W.
 template <typename Function>
 static void resize_children(window* w, Lisp_Object first, Function resize)
 {
@@ -125,7 +125,7 @@ void set_window_pixel_size(Lisp_Object window, int size, bool nodelete, bool is_
     reset_window_ticks(w);
     mark_frame_changed(frame_of(w), change_kind::window_tree);
     if (w->*side.size != size)
-        w->*side.exact = float(size); // until `share_out' knows better
+        w->*side.exact = float(size); // `share_out' may correct it
     w->*side.size = size;
 
     resize_children(w, w->*side.others, [&](Lisp_Object x, bool) {
@@ -148,7 +148,7 @@ void set_window_pixel_size(Lisp_Object window, int size, bool nodelete, bool is_
 
 // ---- Enlarging one window at the cost of others
 
-// A window that gets smaller may be deleted, one that grows may not: its neighbour has given the room.
+// A window that shrinks may be deleted. One that grows may not: its neighbour has made the room.
 static void resize_by(Lisp_Object window, int delta, bool is_height)
 {
     const extent_in_window& side = side_of(is_height);
@@ -160,7 +160,7 @@ static int spare_size(window* w, bool is_height)
     return w->*side_of(is_height).size - minimum_size(w, is_height);
 }
 
-// How much all other children of PARENT can give, each in proportion to its size.
+// Return how much the other children of PARENT can give, in proportion to their sizes.
 static int shared_spare_size(window* w, window* parent, bool is_height)
 {
     const extent_in_window& side = side_of(is_height);
@@ -174,7 +174,7 @@ static int shared_spare_size(window* w, window* parent, bool is_height)
     return int(rest - needed);
 }
 
-// Lets the parent grow so much that W has what it wants when all children shrink with it again.
+// Enlarge PARENT and W, then shrink PARENT and all its children, so that W is larger by DELTA.
 static void take_from_all_siblings(window* w, window* parent, int delta, bool is_height)
 {
     const extent_in_window& side = side_of(is_height);
@@ -211,7 +211,7 @@ void change_window_size(window* w, int delta, bool is_width)
             delete_window(to_lisp(w), nil);
             return;
         }
-        delta = std::min(fewest - characters, 0); // the minibuffer gets no more than that
+        delta = std::min(fewest - characters, 0); // the minibuffer shrinks only to its minimum
     }
 
     window* next = w->next_sibling == nil ? nullptr : as<window>(w->next_sibling);

@@ -1,7 +1,7 @@
-// The tree of windows: splitting and deleting them.
+// Splits and deletes windows.
 //
-// The children of a combination tile it from its top or left edge, and there are two of them at
-// least. The frame's own minibuffer window, if it has one, is the root's next sibling.
+// A combination has at least two children, which fill it from its top or left edge. The frame's own
+// minibuffer window, if it has one, is the root's next sibling.
 
 #include "core/errors.hpp"
 #include "core/lists.hpp"
@@ -23,7 +23,7 @@ static Lisp_Object& first_child(window* w, bool horizontal)
     return horizontal ? w->first_hchild : w->first_vchild;
 }
 
-// Everything that points at OLD as a part of the tree points at REPLACEMENT from now on.
+// Put REPLACEMENT into the tree in place of OLD.
 static void take_place_in_tree(window* replacement, window* old)
 {
     Lisp_Object new_object = to_lisp(replacement), old_object = to_lisp(old);
@@ -44,7 +44,7 @@ static void take_place_in_tree(window* replacement, window* old)
         frame_of(old)->root_win = new_object;
 }
 
-// Puts a new window, which shows nothing itself, in the place of W and makes W its only child.
+// Put a new combination into the tree in place of W, and make W its only child.
 static void make_combination_parent(window* w, bool horizontal)
 {
     window* parent = new_lcrecord_of<window>();
@@ -98,10 +98,9 @@ static void check_split_size(window* w, int characters, bool horizontal)
 }
 
 // (split-window &optional WINDOW CHSIZE HORFLAG)
-// Split WINDOW, by default the selected one, into two that show the same buffer.
-// One is below the other, or, when HORFLAG is non-nil, beside it. WINDOW
-// becomes the upper or left one and keeps CHSIZE lines or columns, by default
-// half of them. Return the new window.
+// Split WINDOW, by default the selected one, into two windows that show the same buffer.
+// The new window is below WINDOW, or to its right if HORFLAG is non-nil. WINDOW
+// keeps CHSIZE lines or columns, by default half of them. Return the new window.
 Lisp_Object split_window(Lisp_Object window, Lisp_Object size, Lisp_Object horizontal_flag)
 {
     ::window* w = resolve_window_or_selected(window);
@@ -172,7 +171,7 @@ void mark_window_tree_deleted(window* w)
     }
 }
 
-// Redisplay's markers may stay: they move nothing but themselves.
+// The markers of the last redisplay may stay in the buffer.
 static void forget_buffer(window* w)
 {
     release_window_buffer(w);
@@ -218,7 +217,7 @@ static void give_space_to_neighbour(window* w, window* parent)
         resize_window_width(neighbour, n->width_px + w->width_px, true);
 }
 
-// PARENT has one child left, which takes its place.
+// Replace PARENT by its only remaining child.
 static void collapse_combination(window* parent)
 {
     window* child =
@@ -250,9 +249,9 @@ static void remove_from_parent(window* w)
 }
 
 // (delete-window &optional WINDOW FORCE)
-// Remove WINDOW, by default the selected one, from its frame; its neighbour takes its space.
-// When WINDOW is the only one, its frame is deleted; FORCE non-nil does so
-// even if no frame is left, or none at that terminal.
+// Delete WINDOW, by default the selected one, and give its space to a neighbour.
+// If it is the only window, delete its frame. The last frame of a device is
+// deleted only if FORCE is non-nil.
 Lisp_Object delete_window(Lisp_Object window, Lisp_Object force)
 {
     ::window* w = window_argument(window);
@@ -280,7 +279,7 @@ Lisp_Object delete_window(Lisp_Object window, Lisp_Object force)
     return nil;
 }
 
-// ---- Going over the tree
+// ---- Traversal
 
 int map_window_siblings(Lisp_Object first, int (*function)(window* w, void* data), void* data)
 {

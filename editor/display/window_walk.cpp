@@ -1,5 +1,4 @@
-// The cyclic order of windows, the walk that applies one operation to each of them, and showing the
-// buffers of temporary output.
+// The cyclic order of windows, operations on all of them, and the display of temporary output.
 
 #include "core/errors.hpp"
 #include "core/start_up.hpp"
@@ -25,12 +24,12 @@ static constinit struct {
 
 // ---- The cyclic order
 //
-// The leaves of the root in the order of the tree, then the frame's own minibuffer window; with
-// several frames, their windows in the cyclic order of frames.
+// The leaves of a frame's tree in order, then its own minibuffer window. The windows of several
+// frames follow in the cyclic order of frames.
 
 enum class direction { next, previous };
 
-// The first or last leaf of the tree below WINDOW.
+// Return the first or last leaf of the tree below WINDOW.
 static Lisp_Object outermost_leaf(Lisp_Object window, direction d)
 {
     for (;;) {
@@ -92,8 +91,8 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
         all_frames = nil;
     }
 
-    // Where the other frames have only minibuffers, the walk comes back to one of them, but not always to the first:
-    // the frame of START may be none of those that count. So a later one is awaited after 1, 2, 4, 8... steps.
+    // If no window qualifies, the walk runs in a circle, which need not contain START. To notice
+    // that, remember the window at steps 1, 2, 4, 8..., and stop when it comes again.
     Lisp_Object refused = nil, x = start;
     for (unsigned steps = 1;; ++steps) {
         x = neighbour_leaf(x, all_frames, device, d);
@@ -108,11 +107,11 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
 
 // (next-window &optional WINDOW MINIBUF ALL-FRAMES DEVICE)
 // Return the window after WINDOW, by default the selected one, in the cyclic order.
-// MINIBUF t counts the minibuffer window, nil does while it asks something,
-// anything else does not. ALL-FRAMES nil means the frame of WINDOW, and with
-// it those that share its minibuffer; t all frames, `visible' the visible
-// ones, 0 those visible or iconified, a frame that one, anything else the
-// frame of WINDOW alone. DEVICE restricts the frames to those of a device,
+// MINIBUF t includes the minibuffer window, nil includes it while it is in use,
+// and any other value excludes it. ALL-FRAMES nil means the frame of WINDOW and
+// those that use its minibuffer; t means all frames, `visible' the visible ones,
+// 0 the visible or iconified ones, a frame only that one, and any other value
+// only the frame of WINDOW. DEVICE restricts the frames to those of a device,
 // console or console type.
 Lisp_Object next_window(Lisp_Object window, Lisp_Object minibuffer, Lisp_Object all_frames,
                         Lisp_Object device)
@@ -144,8 +143,8 @@ static Lisp_Object next_vertical_window(Lisp_Object window)
 }
 
 // (other-window N &optional ALL-FRAMES DEVICE)
-// Select the Nth next window, or with N negative the -Nth previous one.
-// ALL-FRAMES and DEVICE are those of `next-window'.
+// Select the Nth next window in the cyclic order, or a previous one if N is negative.
+// ALL-FRAMES and DEVICE are as for `next-window'.
 static Lisp_Object other_window(Lisp_Object n, Lisp_Object all_frames, Lisp_Object device)
 {
     check_integer(n);
@@ -160,7 +159,7 @@ static Lisp_Object other_window(Lisp_Object n, Lisp_Object all_frames, Lisp_Obje
 
 // ---- The walk
 
-constexpr int most_windows = 499; // so that it ends even in a broken tree
+constexpr int most_windows = 499; // ends the walk even in a broken tree
 
 struct window_walk {
     window_walk_op operation;
@@ -209,7 +208,7 @@ static Lisp_Object buffer_in_place_of(Lisp_Object buffer)
     return other != nil ? other : get_buffer_create(string_from_zstring("*scratch*"));
 }
 
-// The rest of the frame's windows are not visited, since the frame goes.
+// Skip the other windows of a frame that will be deleted.
 void window_walk::leave_frame(frame* f)
 {
     while (last != nil && frame_of(as<window>(next)) == f) {
@@ -290,7 +289,7 @@ bool window_walk::visit(Lisp_Object window)
     return false;
 }
 
-// Visits the windows that follow FIRST; true: there is an answer.
+// Visit the windows from FIRST on. Return true when BEST is the answer.
 bool window_walk::visit_from(Lisp_Object first)
 {
     last = previous_window(first, box_bool(minibuffers), all_frames, t);
@@ -305,7 +304,7 @@ bool window_walk::visit_from(Lisp_Object first)
             as<::window>(window)->is_minibuffer() && !(minibuffers && question_in(window));
         if (!skipped && visit(window))
             return true;
-        // Hooks may have deleted more than they should.
+        // Hooks may have deleted more windows than expected.
         if (is_last || last == nil || !as<::window>(next)->live())
             return false;
     }
@@ -321,7 +320,7 @@ Lisp_Object for_each_window_op(window_walk_op operation, Lisp_Object object, boo
     else if (frames == box_int(0) || frames == symbols.visible)
         walk.all_frames = frames;
 
-    // Devices may be deleted on the way, with their consoles.
+    // Devices may be deleted during the walk, with their consoles.
     Lisp_Object consoles = console_list_value, devices = nil;
     gc_protect guard(walk.object, walk.best, walk.next, walk.last, consoles, devices);
     for (; is_cons(consoles); consoles = cdr_of(consoles))
@@ -341,9 +340,9 @@ Lisp_Object for_each_window_op(window_walk_op operation, Lisp_Object object, boo
 
 // (get-buffer-window BUFFER &optional FRAMES DEVICE)
 // Return a window that shows BUFFER, or nil.
-// FRAMES nil means the selected frame, t all frames, `visible' the visible
-// ones, 0 those visible or iconified, a frame that one. DEVICE restricts the
-// frames as for `next-window'.
+// FRAMES nil means the selected frame, t all frames, `visible' the visible ones,
+// 0 the visible or iconified ones, and a frame only that one. DEVICE restricts
+// the frames as for `next-window'.
 Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frames, Lisp_Object device)
 {
     buffer = get_buffer(buffer);
@@ -354,9 +353,9 @@ Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frames, Lisp_Objec
 }
 
 // (get-lru-window &optional FRAMES DEVICE)
-// Return the window that was selected longest ago, if possible one as wide as its frame.
-// Minibuffers and dedicated windows do not count. FRAMES and DEVICE are those
-// of `get-buffer-window'.
+// Return the least recently selected window, if possible one as wide as its frame.
+// Minibuffers and dedicated windows are excluded. FRAMES and DEVICE are as for
+// `get-buffer-window'.
 static Lisp_Object get_lru_window(Lisp_Object frames, Lisp_Object device)
 {
     Lisp_Object wide =
@@ -368,8 +367,8 @@ static Lisp_Object get_lru_window(Lisp_Object frames, Lisp_Object device)
 
 // (get-largest-window &optional FRAMES DEVICE)
 // Return the largest window.
-// Minibuffers and dedicated windows do not count. FRAMES and DEVICE are those
-// of `get-buffer-window'.
+// Minibuffers and dedicated windows are excluded. FRAMES and DEVICE are as for
+// `get-buffer-window'.
 static Lisp_Object get_largest_window(Lisp_Object frames, Lisp_Object device)
 {
     return for_each_window_op(window_walk_op::walk_get_largest, nil, false, frames, false, device);
@@ -377,7 +376,7 @@ static Lisp_Object get_largest_window(Lisp_Object frames, Lisp_Object device)
 
 // (delete-other-windows &optional WINDOW)
 // Make WINDOW, by default the selected one, fill its frame.
-// Its text stays where it is on the screen.
+// Its text stays at the same place on the screen.
 static Lisp_Object delete_other_windows(Lisp_Object window)
 {
     ::window* w = resolve_window_or_selected(window);
@@ -392,8 +391,8 @@ static Lisp_Object delete_other_windows(Lisp_Object window)
     auto accessible = [b](int position) {
         return b->begv_char <= position && position <= b->zv_char;
     };
-    // Redisplay does not keep this start when point is not visible then: it may have moved far away
-    // just before, or lines that were cut off in a narrow window take many on the screen now.
+    // Do not force this start. Redisplay must choose another one if point is not visible: it may
+    // have just moved far away, or lines that were truncated may now take many screen lines.
     int start = marker_char_pos(as<marker>(w->start_marks[CURRENT_LINES]));
     if (accessible(start)) {
         start = start_for_point_at_pixel(w, start, top);
@@ -415,9 +414,9 @@ static Lisp_Object live_buffer_argument(Lisp_Object object)
 
 // (delete-windows-on BUFFER &optional FRAMES DEVICE)
 // Delete all windows that show BUFFER.
-// A window that is the only one on its frame shows another buffer. FRAMES nil
-// means all frames, a frame that one, anything else the selected frame.
-// DEVICE restricts the frames as for `next-window'.
+// If a window is the only one on its frame, show another buffer in it instead.
+// FRAMES nil means all frames, a frame only that one, and any other value the
+// selected frame. DEVICE restricts the frames as for `next-window'.
 static Lisp_Object delete_windows_on(Lisp_Object buffer, Lisp_Object frames, Lisp_Object device)
 {
     if (!is_frame(frames))
@@ -441,7 +440,7 @@ static Lisp_Object replace_buffer_in_all_windows(Lisp_Object buffer)
 void replace_buffer_in_windows(Lisp_Object buffer)
 {
     replace_buffer_in_all_windows(buffer);
-    // The walk passes the windows of minibuffers that are not in use.
+    // The walk skips minibuffer windows that are not in use.
     for_every_frame([buffer](frame* f) {
         window* w = f->minibuf_win == nil ? nullptr : as<window>(f->minibuf_win);
         if (!w || w->shown_buffer != buffer)
@@ -466,7 +465,7 @@ void display_temp_output_buffer(Lisp_Object buffer, Lisp_Object same_frame)
 {
     ::buffer* b = as<::buffer>(buffer);
     if (!b->live())
-        return; // killed by what should have filled it
+        return; // killed by the code that should have filled it
     b->text->save_count = b->text->modify_count;
     widen_buffer(b);
     move_buffer_point(b, 1);
@@ -494,8 +493,8 @@ void display_temp_output_buffer(Lisp_Object buffer, Lisp_Object same_frame)
 // ---- Start-up
 
 // (places-in-text BUFFER)
-// Return the markers that tell where the windows are that show BUFFER.
-// That of the selected window is not up to date.
+// Return a list of the markers for point in the windows that show BUFFER.
+// The marker of the selected window is not up to date.
 static Lisp_Object places_in_text(Lisp_Object buffer)
 {
     Lisp_Object text = to_lisp(buffer_from_arg(buffer, true)), places = nil;
@@ -525,10 +524,10 @@ constinit primitive window_walk_primitives[] = {
 };
 
 constinit forwarded_variable window_walk_variables[] = {
-    // The function that shows buffers of temporary output, or nil.
-    // It gets the buffer.
+    // The function that displays buffers with temporary output, or nil.
+    // Its argument is the buffer.
     {"temp-buffer-show-function", temp_buffer_show_function},
-    // Normal hook run after such a buffer was shown otherwise, with its window selected.
+    // Normal hook run in the window of such a buffer, unless `temp-buffer-show-function' is set.
     {"temp-buffer-show-hook", temp_buffer_show_hook},
 };
 

@@ -1,9 +1,9 @@
-// Fonts as Motif's resources name them: lists, whose entries may be sets.
+// Motif font lists. Their entries are fonts or font sets.
 #pragma once
 
 #include "x11/x_headers.hpp"
 
 #include <vector>
 
-// Those of sets too. The first one draws; what it lacks, x11/x_letters.hpp finds elsewhere.
+// All fonts, also those in sets. Text uses the first; x11/x_letters.hpp finds what that lacks.
 std::vector<XFontStruct*> fonts_in(XmFontList list);

@@ -1,5 +1,5 @@
-// QuillFrame: the window that a frame's text is drawn in. It gives the frame its size, and holds as
-// resources what the user may set for frames.
+// QuillFrame: the window in which a frame's text is drawn. It determines the size of the frame, and
+// its resources are the user's settings for frames.
 
 #include "core/start_up.hpp"
 #include "core/symbols.hpp"
@@ -20,13 +20,13 @@
 #include <algorithm>
 #include <strings.h>
 
-// The shell, when its size is the frame's to decide.
+// Return the shell if the frame decides its size, else null.
 static Widget own_shell(const frame* f)
 {
     return x_data(f)->owns_shell ? x_data(f)->shell : nullptr;
 }
 
-// Null while the frame is deleted.
+// Return null while the frame is being deleted.
 static frame* frame_of_widget(Widget w)
 {
     frame* f = frame_part(w).frame;
@@ -47,8 +47,8 @@ void frame_widget_update_size_increments(Widget w)
 
 static void resize(Widget w);
 
-// Window managers limit a window when it comes up, not when it grows later. What lies beyond the
-// screen's edges would be the scrollbar, and the line where questions are answered.
+// Window managers limit the size of a new window, but not its later growth. The scrollbar and the
+// minibuffer would then be beyond the edges of the screen.
 static void limit_to_screen(Widget w, int* columns, int* rows)
 {
     frame* f = frame_part(w).frame;
@@ -60,7 +60,7 @@ static void limit_to_screen(Widget w, int* columns, int* rows)
     *rows = std::min(*rows, height);
 }
 
-// Some window managers do so themselves.
+// Some window managers do this themselves.
 static void move_onto_screen(Widget shell)
 {
     if (!XtIsRealized(shell))
@@ -78,7 +78,7 @@ void frame_widget_set_char_size(Widget w, int columns, int rows)
 {
     frame* f = frame_part(w).frame;
     auto* data = x_data(f);
-    // With characters of another size, what the screen had no room for may come back.
+    // With smaller characters, the size that did not fit on the screen before may fit now.
     if (columns == f->cols && rows == f->rows && columns == data->shown_columns &&
         rows == data->shown_rows) {
         columns = data->wanted_columns;
@@ -100,7 +100,7 @@ void frame_widget_set_char_size(Widget w, int columns, int rows)
     XtVaSetValues(w, XtNwidth, width, XtNheight, height, nullptr);
     if (Widget shell = own_shell(f); shell && grows)
         move_onto_screen(shell);
-    if (is_so_large) // the toolkit does not call it then, but the characters may have changed
+    if (is_so_large) // the toolkit does not call `resize' then, but the font may be new
         resize(w);
 }
 
@@ -154,8 +154,8 @@ static void change_frame_size(Widget w, frame* f)
     request_frame_size(f, rows, columns, false);
     if (Widget shell = own_shell(f))
         x_shell_set_size_in_cells(shell, columns, rows);
-    // The window manager decides how large the window is; whole characters are shown in it. Only a
-    // size that the editor wants is asked for.
+    // The window manager decides the size of the window, which need not be whole characters.
+    // Request another size only if the editor chose this one.
     if (!x_data(f)->size_is_given)
         frame_widget_fit_container(w);
 }
@@ -166,7 +166,7 @@ static void resize(Widget w)
         call_with_errors_as_warnings([=] { change_frame_size(w, f); });
 }
 
-// What users set in the window goes into the specifiers, unless it came from there.
+// Copy sizes that were changed in the widget to the specifiers.
 static void copy_sizes_to_specifiers(const frame_widget_part& before, const frame_widget_part& now)
 {
     const struct {
@@ -217,7 +217,7 @@ static XtGeometryResult query_geometry(Widget w, XtWidgetGeometry* request, XtWi
     return differs ? XtGeometryAlmost : XtGeometryYes;
 }
 
-// ---- "top_left" and the like
+// ---- Converter for scrollbar placements
 
 static Boolean convert_scrollbar_placement(Display* display, XrmValue*, Cardinal*, XrmValue* from,
                                            XrmValue* to, XtPointer*)
@@ -261,7 +261,7 @@ static void class_initialize()
     WIDGET_RESOURCE(NAME, CLASS, TYPE, frame_widget, quill.FIELD, XtRString, DEFAULT)
 
 WIDGET_CLASS_DATA static XtResource resources[] = {
-    // The text cursor shows who has the focus; a border drawn for that would lie over the text.
+    // No border for the focus: it would cover text, and the text cursor shows the focus already.
     WIDGET_RESOURCE("highlightThickness", "HighlightThickness", "HorizontalDimension", frame_widget,
                     primitive.highlight_thickness, XtRImmediate, 0),
     FIELD("geometry", "Geometry", XtRString, geometry, nullptr),

@@ -1,6 +1,5 @@
-// The widgets that a frame consists of: a shell, the window manager's side; in it the manager,
-// which lets the frame code lay out what it holds; and in that the frame widget, where text is
-// drawn.
+// The widgets of a frame. The shell deals with the window manager. It contains the manager, which
+// lets the frame code lay out its children. One of these is the frame widget, where text is drawn.
 #pragma once
 
 #include "x11/x_headers.hpp"
@@ -11,11 +10,11 @@ struct frame;
 
 enum scrollbar_placement : unsigned char {
     placement_bottom_right,
-    placement_on_top = 1, // bits
+    placement_on_top = 1, // the placements are bits
     placement_on_left = 2,
 };
 
-// Every field is a resource; see the table in frame_widget.cpp. Sizes of -1 were not given.
+// Every field is a resource; see the table in frame_widget.cpp. A size of -1 means "not given".
 struct frame_widget_part {
     ::frame* frame;
     String geometry;
@@ -47,25 +46,25 @@ inline frame_widget_part& frame_part(Widget w)
     return reinterpret_cast<frame_widget*>(w)->quill;
 }
 
-void frame_widget_update_size_increments(Widget w); // when the default face has changed
+void frame_widget_update_size_increments(Widget w); // call after the default face changes
 void frame_widget_set_char_size(Widget w, int columns, int rows);
-void frame_widget_fit_container(Widget w); // when the editor has changed what the widget needs
+void frame_widget_fit_container(Widget w); // call after changes of the size that the widget needs
 
 // ---- TopLevelQuillShell, TransientQuillShell
 
-// The frame's size in characters, by which the window manager lets it grow and shrink.
+// The frame's size in characters. The window manager resizes the frame in these steps.
 struct editor_shell_part {
     int width_cells, height_cells, min_width_cells, min_height_cells;
 };
 extern WidgetClass top_level_quill_shell_class, transient_quill_shell_class;
 
 void shell_set_initial_state(Widget shell, bool iconic);
-void shell_update_size_hints(Widget shell); // after the menubar has changed
+void shell_update_size_hints(Widget shell); // call after the menubar changes
 
 // ---- QuillManager
 
-// Its "resizeCallback" gets its size, its "queryGeometryCallback" the size that is proposed for it
-// where MASK has CWWidth and CWHeight, and puts there the one that it wants.
+// Call data. "resizeCallback" gets the new size. "queryGeometryCallback" gets a proposed size,
+// valid where MASK has CWWidth and CWHeight, and replaces it by the size that it wants.
 struct manager_resize_data {
     Dimension width, height;
 };
@@ -75,4 +74,4 @@ struct manager_query_data {
 };
 extern WidgetClass quill_manager_class;
 
-void manager_change_size(Widget manager, Dimension width, Dimension height); // 0: as it is
+void manager_change_size(Widget manager, Dimension width, Dimension height); // 0: unchanged

@@ -1,5 +1,5 @@
-// QuillManager: holds the menubar and the frame widget. It lays out nothing itself: its callbacks
-// do, and say how large it wants to be.
+// QuillManager: contains the menubar and the frame widget. Its callbacks lay out the children, and
+// compute the size that it wants.
 
 #include "widgets/frame_widget.hpp"
 #include "widgets/widget_class.hpp"
@@ -25,7 +25,7 @@ static manager_widget* as_manager(Widget w)
 
 static void realize(Widget w, Mask* mask, XSetWindowAttributes* attributes)
 {
-    attributes->bit_gravity = NorthWestGravity; // what it shows stays while it changes its size
+    attributes->bit_gravity = NorthWestGravity; // keeps the contents when the size changes
     *mask |= CWBitGravity;
     XtCreateWindow(w, InputOutput, CopyFromParent, *mask, attributes);
 }
@@ -50,7 +50,7 @@ static XtGeometryResult query_geometry(Widget w, XtWidgetGeometry* request, XtWi
     return differs ? XtGeometryAlmost : XtGeometryYes;
 }
 
-// The frame code gives its children their places, so they get what they ask for.
+// Grant every request, because the frame code computes the places of the children.
 static XtGeometryResult geometry_manager(Widget child, XtWidgetGeometry* request, XtWidgetGeometry*)
 {
     if (request->request_mode & XtCWQueryOnly)
@@ -77,15 +77,15 @@ static void change_managed(Widget w)
     manager_change_size(w, reply.width, reply.height);
 }
 
-// Window managers can give a window other sizes before the one it has asked for, as when its size
-// hints change. The toolkit takes the first of them for a refusal. What is asked for next is computed
-// from the window's size, so the right one is waited for.
+// A window manager can send other sizes before the requested one, for example after a change of the
+// size hints. The toolkit takes the first of them for a refusal. The next request is computed from
+// the window's size, so wait for the right one.
 static void wait_for_size(Widget manager, Dimension width, Dimension height)
 {
     using namespace std::chrono;
     Widget shell = XtParent(manager);
     Display* display = XtDisplay(shell);
-    auto end = steady_clock::now() + milliseconds(100); // it may be a refusal
+    auto end = steady_clock::now() + milliseconds(100); // in case of a real refusal
     for (;;) {
         XEvent event;
         while (XCheckTypedWindowEvent(display, XtWindow(shell), ConfigureNotify, &event))

@@ -1,4 +1,4 @@
-// How menus look: the sizes of items and panes, and drawing them.
+// Measures and draws the items and panes of menus.
 
 #include "widgets/font_list.hpp"
 #include "widgets/menu_record.hpp"
@@ -11,7 +11,7 @@
 #include <cstdlib>
 #include <string_view>
 
-// Good until the next one is asked for.
+// The result is valid until the next call.
 static x_string& string_in_menu(Widget w, std::string_view text)
 {
     static constinit x_string string{};
@@ -104,7 +104,7 @@ void free_menu_gcs(Widget w)
 struct separator_style {
     std::string_view name;
     int rows;
-    // In the foreground colour, or else in both shadow colours, the upper one first or the lower.
+    // In the foreground colour, or in both shadow colours: raised has the top shadow's first.
     enum { nothing, plain, raised, lowered } look;
     bool dashed;
 };
@@ -121,7 +121,7 @@ constexpr separator_style separator_styles[] = {
     {"shadowDoubleEtchedIn", 2, separator_style::lowered, false},
     {"shadowDoubleEtchedOutDash", 2, separator_style::raised, true},
     {"shadowDoubleEtchedInDash", 2, separator_style::lowered, true},
-    {"shadowEtchedIn", 1, separator_style::lowered, false}, // the last one: for all other names
+    {"shadowEtchedIn", 1, separator_style::lowered, false}, // also for unknown names
 };
 
 static const separator_style& style_of(const wlib_value* item)
@@ -316,8 +316,8 @@ XPoint point_at(double x, double y)
 }
 } // namespace
 
-// Motif's own drawing of texts asks the server about the font each time, and crashes when the
-// display is lost at that moment.
+// Motif's own text drawing asks the server about the font each time, and crashes if the display is
+// lost at that moment.
 void item_painter::draw_text(std::string_view text, int x) const
 {
     bool is_button = in_bar && item->type == BUTTON_TYPE;
@@ -367,7 +367,7 @@ void item_painter::draw_diamond(int x, int y, int size) const
     }
 }
 
-// Points to the right. The inner triangle keeps SHADOW pixels from each of the sides.
+// The arrow points to the right. The inner triangle is SHADOW pixels away from each side.
 void item_painter::draw_arrow(int x, int y, int size) const
 {
     double tip = 0.87 * size, slant = 1.73 * shadow, middle = y + size / 2.0;
@@ -391,7 +391,7 @@ void item_painter::draw_frame() const
         draw_shadow_frame(display, p.window, highlighted ? gcs : erasing, area, shadow);
         return;
     }
-    // Etched: one frame in another.
+    // An etched frame: one frame inside another.
     if (!item->selected)
         gcs = gcs.exchanged();
     int half = shadow / 2;

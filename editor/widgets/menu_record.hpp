@@ -1,4 +1,4 @@
-// What the menu widget consists of, for the files that make it up.
+// Data and functions that the files of the menu widget share.
 #pragma once
 
 #include "widgets/shadows.hpp"
@@ -7,19 +7,19 @@
 #include <string>
 #include <vector>
 
-// A window that shows the contents of one item: the widget's own, or one that belongs to no frame.
+// A window that shows the contents of one item: the widget's own window, or a pop-up.
 struct menu_pane {
     Window window;
     int x, y; // on the screen
     int width, height;
-    int left_column, label_column; // in vertical panes the items share their columns
+    int left_column, label_column; // shared by the items of a vertical pane
 };
 
 enum menu_gc {
     foreground_gc,
     button_gc,
     background_gc,
-    veil_gc, // takes every other pixel away from what cannot be chosen
+    veil_gc, // blanks every other pixel of items that are disabled
     top_shadow_gc,
     bottom_shadow_gc,
     select_gc,
@@ -27,28 +27,28 @@ enum menu_gc {
 };
 
 struct menu_state {
-    // The root item, the item whose contents the second pane shows, and so on; the last one may be
-    // an item without contents. All that is in the chain is under the pointer or was.
+    // The root item, the item whose contents the second pane shows, and so on. The last item may
+    // have no contents.
     std::vector<wlib_value*> chain;
-    std::vector<menu_pane> panes; // kept once they are made; the first is the widget's own window
+    std::vector<menu_pane> panes; // reused; the first is the widget's own window
     GC gcs[menu_gc_count];
     XFontStruct* font;
     XColor foreground, button_foreground;
     Pixmap gray_stipple;
     bool popped_up, grabbed;
-    bool next_release_exits; // when nothing can be chosen under it
+    bool next_release_exits; // even if it chooses nothing
     Time post_time, last_release_time;
-    const wlib_value* last_selected; // by the pointer
-    int press_x, press_y;            // on the screen: where a button was last pressed
-    bool pointer_rests;              // it has not left that place
+    const wlib_value* last_selected; // with the pointer
+    int press_x, press_y;            // on the screen, where a button was last pressed
+    bool pointer_rests;              // has not moved from there since
 };
 
 struct xzw_menu_part {
-    XmFontList font_list, second_font_list, fallback_font_list; // the first one that is set
+    XmFontList font_list, second_font_list, fallback_font_list; // the first one that is set is used
     Dimension font_ascent, font_descent;
     Pixel foreground, button_foreground;
     Dimension margin, horizontal_spacing, vertical_spacing, arrow_spacing, shadow_thickness;
-    Dimension indicator_size; // 0: that of the font
+    Dimension indicator_size; // 0: depends on the font
     Pixel top_shadow_color, bottom_shadow_color, select_color;
     Pixmap top_shadow_pixmap, bottom_shadow_pixmap;
     Cursor cursor;
@@ -85,8 +85,8 @@ inline XmFontList fonts_of(const xzw_menu_part& part)
 
 // ---- Labels (menu_labels.cpp)
 
-// NAME with VALUE where it has "%1", or behind it. Each blank or dash between the two signs is a
-// blank before or behind a value that is not empty.
+// Return NAME with VALUE inserted at "%1", or appended. Each blank or dash between the "%" and the
+// "1" adds a blank before or after a VALUE that is not empty.
 std::string menu_label(std::string_view name, std::string_view value);
 std::string menu_resource_name(const char* label);
 const char* label_of_item(Widget w, wlib_value* item);
@@ -96,7 +96,7 @@ const char* label_of_item(Widget w, wlib_value* item);
 void make_menu_gcs(Widget w);
 void free_menu_gcs(Widget w);
 void measure_menu_fonts(Widget w);
-void measure_menu_pane(Widget w, int pane); // gives it its width and height
+void measure_menu_pane(Widget w, int pane); // sets the pane's width and height
 
 struct placed_item {
     wlib_value* item;
@@ -105,5 +105,5 @@ struct placed_item {
 std::vector<placed_item> menu_pane_items(Widget w, int pane);
 
 void draw_menu_pane(Widget w, int pane);
-// As it is now: as the chain has it.
+// Draw the item in its current state, which depends on the chain.
 void draw_menu_item(Widget w, int pane, const placed_item& item);

@@ -1,8 +1,8 @@
-// The menu widget: what its items do under the pointer. It draws its submenus in windows of their
-// own, which belong to no frame, and has the pointer for itself while one of them is open.
+// The menu widget: how its items react to the pointer. It draws its submenus in pop-up windows of
+// their own, and grabs the pointer while one of them is open.
 //
-// Callbacks may run Lisp, which may change the items or do away with the widget. Whoever has called
-// one looks whether the widget still exists, and keeps no item.
+// Callbacks may run Lisp, which may change the items or destroy the widget. After a callback, check
+// that the widget still exists, and use no old pointers to items.
 
 #include "widgets/menu_widget.hpp"
 
@@ -17,7 +17,7 @@
 #include <utility>
 
 constexpr EventMask pointer_events = ButtonPressMask | ButtonReleaseMask | ButtonMotionMask;
-// Where the keyboard's focus follows the pointer, the keys that close a menu are pressed in its panes.
+// If the keyboard focus follows the pointer, the keys that close a menu go to its panes.
 constexpr EventMask key_events = KeyPressMask;
 
 // ---- Panes
@@ -27,7 +27,7 @@ static bool has_submenu(const wlib_value* item)
     return item->enabled && item->contents;
 }
 
-// How many panes the chain opens. While the editor fills a submenu, that has none yet.
+// Return how many panes the chain opens. A submenu that is being filled has none yet.
 static size_t open_pane_count(const menu_state& state)
 {
     size_t wanted = state.chain.size() > 1 && !has_submenu(state.chain.back())
@@ -57,7 +57,7 @@ static Window make_pane_window(Widget w)
     return window;
 }
 
-// One axis of where a submenu goes: it may not leave the screen.
+// Limit one coordinate of a submenu to the screen.
 static int kept_on_screen(int position, int size, int screen_size)
 {
     return std::max(std::min(position, screen_size - size), 0);
@@ -105,7 +105,7 @@ static void hide_panes_from(Widget w, size_t first)
         XUnmapWindow(XtDisplay(w), state.panes[i].window);
 }
 
-// Items that are no longer where the chain has them are gone. True: there were some.
+// Remove items from the chain that are not in the menu any more. Return true if there were any.
 static bool drop_lost_items(Widget w)
 {
     menu_state& state = state_of(w);
@@ -122,7 +122,7 @@ static bool drop_lost_items(Widget w)
     return false;
 }
 
-// Lets the editor fill a submenu that is about to open. False: the widget is gone.
+// Let the editor fill a submenu that is about to open. Return false if the widget was destroyed.
 static bool fill_submenu(Widget w)
 {
     menu_state& state = state_of(w);
@@ -137,7 +137,7 @@ static bool fill_submenu(Widget w)
     return true;
 }
 
-// Opens and closes panes until they show CHAIN.
+// Open and close panes until they show CHAIN.
 static void show_chain(Widget w, std::vector<wlib_value*> chain)
 {
     menu_state& state = state_of(w);
@@ -213,7 +213,7 @@ static menu_hit find_hit(Widget w, const pointer_event& event)
     for (size_t i = open_pane_count(state); i-- > 0;) {
         const menu_pane& p = state.panes[i];
         int x = event.x - p.x, y = event.y - p.y;
-        // A menu that has just popped up lies with the corner of its frame under the pointer.
+        // When a menu pops up, the corner of its frame is under the pointer, so ignore the frame.
         int frame = is_bar(w, int(i)) ? 0 : menu_part(w).shadow_thickness + 1;
         if (x < frame || y < frame || x >= p.width - frame || y >= p.height - frame)
             continue;
@@ -223,7 +223,7 @@ static menu_hit find_hit(Widget w, const pointer_event& event)
     return {false, 0, nullptr};
 }
 
-// A second press on what is open closes it.
+// A second press on an open item closes it.
 static wlib_value* item_to_open(Widget w, const menu_hit& hit, const pointer_event& event)
 {
     menu_state& state = state_of(w);
@@ -262,7 +262,7 @@ static void follow_pointer(Widget w, const pointer_event& event)
     show_chain(w, std::move(chain));
 }
 
-// Those that have the pointer of their display for themselves.
+// The open menus. Each one grabs the pointer of its display.
 static constinit Dynarr<Widget> open_menus{};
 
 static void forget_open_menu(const WidgetRec* menu)
@@ -279,19 +279,19 @@ static void grab_pointer(Widget w, Time time)
                              menu_part(w).cursor, when);
     };
     int result = grab(time);
-    if (result == GrabInvalidTime) // another menu came up since the user did anything
+    if (result == GrabInvalidTime) // another menu opened after the event
         result = grab(CurrentTime);
-    // The window manager has the pointer while it looks at a click that came meanwhile.
+    // The window manager may hold the pointer for a moment, while it handles a click.
     for (int tries = 0; tries < 20 && (result == AlreadyGrabbed || result == GrabFrozen); ++tries) {
         usleep(10000);
         result = grab(CurrentTime);
     }
     state.grabbed = result == GrabSuccess;
     forget_open_menu(w);
-    open_menus.append(w); // keys can close it in any case
+    open_menus.append(w); // even without the pointer, so that keys can close it
 }
 
-// The time of the click that ends it may lie before the grab: then the server would not let go.
+// CurrentTime, because the server ignores a time before the grab, which that of the click may be.
 static void release_pointer(Widget w)
 {
     forget_open_menu(w);
@@ -299,14 +299,14 @@ static void release_pointer(Widget w)
         XtUngrabPointer(w, CurrentTime);
 }
 
-// CHOSEN is null when it is nothing.
+// Close the menu. CHOSEN is null when nothing was chosen.
 static void leave(Widget w, wlib_value* chosen)
 {
     close_submenus(w);
     release_pointer(w);
     if (std::exchange(state_of(w).popped_up, false))
         XtPopdown(XtParent(w));
-    XFlush(XtDisplay(w)); // what was chosen may take its time
+    XFlush(XtDisplay(w)); // the chosen command may take long
     XtCallCallbackList(w, menu_part(w).select, chosen);
 }
 
@@ -331,7 +331,7 @@ bool xzw_menu_close_open(Display* display)
     return menu;
 }
 
-// False: the widget is gone.
+// Return false if the widget was destroyed.
 static bool begin(Widget w, Time time)
 {
     menu_state& state = state_of(w);
@@ -348,7 +348,7 @@ static bool begin(Widget w, Time time)
 
 // ---- Actions
 
-// A callback may have waited, and the widget be gone, but for the toolkit.
+// The widget may have been destroyed while a callback waited, although the toolkit still has it.
 static bool takes(Widget w, const XEvent* event, int type)
 {
     bool is_wheel = type != MotionNotify && event->xbutton.button > Button3;
@@ -379,7 +379,7 @@ static void start_action(Widget w, XEvent* event, String*, Cardinal*)
     follow_pointer(w, pointer_event_of(event));
 }
 
-// A hand that clicks is not quite still.
+// The pointer may move a little during a click.
 static bool is_near(int x, int y, int other_x, int other_y)
 {
     constexpr int pixels = 5;
@@ -398,7 +398,7 @@ static void drag_action(Widget w, XEvent* event, String*, Cardinal*)
         follow_pointer(w, pointer_event_of(event));
 }
 
-// A click leaves the menu open; so does a release over a submenu.
+// A click keeps the menu open, and so does a release over a submenu.
 static bool release_keeps_menu(Widget w, Time time)
 {
     menu_state& state = state_of(w);
@@ -413,7 +413,7 @@ static bool release_keeps_menu(Widget w, Time time)
     return true;
 }
 
-static constinit XButtonEvent last_choice{}; // the release that has chosen an item
+static constinit XButtonEvent last_choice{}; // the release that chose an item
 static bool choice_goes_on;
 
 static void select_action(Widget w, XEvent* event, String*, Cardinal*)
@@ -431,7 +431,7 @@ static void select_action(Widget w, XEvent* event, String*, Cardinal*)
 
 bool xzw_menu_choice_goes_on(const XButtonEvent& event)
 {
-    // The toolkit's 200 milliseconds are not enough for slow hands.
+    // The toolkit's default of 200 milliseconds is too short for some users.
     Time longest_pause = std::max(Time(XtGetMultiClickTime(event.display)), Time(400));
     if (event.type == ButtonPress)
         choice_goes_on =
@@ -461,7 +461,7 @@ void xzw_menu_popup(Widget menu, XEvent* event)
                       shell->core.border_width);
     XtPopup(shell, XtGrabExclusive);
     draw_menu_pane(menu, 0);
-    // At the edges of the screen an item may lie under the pointer: this click did not mean it.
+    // Near the edge of the screen, an item may be under the pointer. This click must not choose it.
     note_press(menu, event);
     grab_pointer(menu, time);
 }
@@ -479,7 +479,7 @@ static void initialize(Widget, Widget w, ArgList, Cardinal*)
     state.chain.push_back(part.menu);
     state.panes.push_back({});
     measure_menu_pane(w, 0);
-    if (!part.horizontal) // those over a menubar reach its frame
+    if (!part.horizontal) // keys over a menubar go to its frame
         XtAddEventHandler(
             w, key_events, False, [](Widget, XtPointer, XEvent*, Boolean*) {}, nullptr);
     w->core.width = Dimension(state.panes[0].width);

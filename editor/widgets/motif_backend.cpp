@@ -1,6 +1,6 @@
-// Dialog boxes of Motif's widgets. From left to right and down: an icon, the message, what is asked
-// for (a text, one of a few choices, an element of a list), a line, and the buttons. The name of a
-// dialog's type says what it has; see wlib_dialog_type.
+// Dialog boxes made of Motif widgets. Each has an icon, a message, perhaps an input area (a text
+// field, a few choices or a list), a line, and the buttons. The name of the dialog's type selects
+// these parts; see wlib_dialog_type.
 
 #include "widgets/motif_backend.hpp"
 
@@ -55,7 +55,7 @@ constexpr dialog_style dialog_styles[] = {
 
 constexpr int gap = 13; // pixels between the parts of a dialog
 
-// As when the window is closed.
+// Has the same effect as closing the window.
 static void dismiss_dialog(Widget widget, XEvent*, String*, Cardinal*)
 {
     while (widget && !XmIsDialogShell(XtParent(widget)))
@@ -64,7 +64,7 @@ static void dismiss_dialog(Widget widget, XEvent*, String*, Cardinal*)
         XtUnmanageChild(widget);
 }
 
-// The middle button does nothing, and Escape and C-g close the dialog, wherever the focus is.
+// In all parts, the middle button does nothing, and Escape and C-g close the dialog.
 static XtTranslations translations_of_parts()
 {
     static XtTranslations table;
@@ -119,7 +119,7 @@ static Widget make_button(Widget row, int number)
     return button;
 }
 
-// Returns the first button of all.
+// Return the first of all buttons.
 static Widget make_buttons(Widget row, int left, int right)
 {
     std::vector<Widget> buttons;
@@ -128,7 +128,7 @@ static Widget make_buttons(Widget row, int left, int right)
     if (left > 0)
         XtVaSetValues(buttons[0], XmNhighlightThickness, 1, XmNshowAsDefault, 1, nullptr);
     Widget space = make_part("separator_button", xmLabelWidgetClass, row);
-    // Its text would be its name, and make all buttons as wide.
+    // Otherwise it would show its name, and make all buttons as wide.
     XtVaSetValues(space, XmNmappedWhenManaged, False, XmNlabelString,
                   XmString(motif_string(space, "")), nullptr);
     for (int i = left + 1; i <= left + right; ++i)
@@ -190,7 +190,7 @@ static void attach_bottom(Widget part, int offset, Widget below)
                   XmNbottomWidget, below, nullptr);
 }
 
-// Between the icon and the form's right side, above BELOW.
+// Attach PART between the icon and the form's right side, above BELOW.
 static void attach_beside_icon(Widget part, Widget icon, Widget below)
 {
     attach_bottom(part, gap, below);
@@ -236,8 +236,8 @@ static Widget make_message(Widget form, Widget icon, Widget below)
     return message;
 }
 
-// Keys that press BUTTON do so in AREA, too. The resources name them, but not the keypad's Enter as Motif
-// calls it.
+// Make the keys that press BUTTON work in AREA, too. The resources define them, except for the
+// keypad's Enter under Motif's name.
 static void install_keys_of_button(Widget area, Widget button)
 {
     static XtAccelerators enter;
@@ -302,7 +302,7 @@ Widget motif_create_dialog(wlib_instance* instance)
     return dialog;
 }
 
-// ---- What the user does
+// ---- User actions
 
 static void replace_callbacks(Widget widget, const char* name, XtCallbackProc callback,
                               wlib_instance* instance)
@@ -317,7 +317,7 @@ static void activated(Widget widget, XtPointer closure, XtPointer)
         return;
     auto* instance = static_cast<wlib_instance*>(closure);
     if (XmIsToggleButton(widget) || XmIsToggleButtonGadget(widget)) {
-        // What it shows is the editor's to decide.
+        // Undo the change: the editor decides what the button shows.
         Boolean on = False;
         XtVaGetValues(widget, XmNset, &on, nullptr);
         XtVaSetValues(widget, XmNset, !on, nullptr);
@@ -390,7 +390,7 @@ static void update_choices(Widget box, const wlib_value* item)
     set_toggle(toggle_named(box, item->value), true);
 }
 
-// Without a locale, fields for texts have Latin-1.
+// Without a locale, text fields use Latin-1.
 static void update_text(Widget widget, const std::string& text)
 {
     (XmIsText(widget) ? XmTextSetString : XmTextFieldSetString)(widget,
@@ -500,7 +500,7 @@ void motif_update_one_value(wlib_instance* instance, Widget widget, wlib_value* 
     item->edited = true;
 }
 
-// ---- Up, down, away
+// ---- Showing, hiding, destroying
 
 void motif_pop_instance(wlib_instance* instance, bool up)
 {

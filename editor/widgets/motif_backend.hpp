@@ -1,4 +1,4 @@
-// What the widget library makes of Motif's widgets: dialog boxes, and the keyboard focus.
+// The part of the widget library that uses Motif's widgets: dialog boxes, and the keyboard focus.
 #pragma once
 
 #include "widgets/widget_library.hpp"

@@ -1,4 +1,4 @@
-// Texts as Motif has them (motif_string.hpp): runs of letters, each with the name of its font.
+// Text in Motif's format (motif_string.hpp): runs of letters, each with the name of its font.
 
 #include "widgets/motif_string.hpp"
 
@@ -9,8 +9,8 @@
 
 #include <string>
 
-// Motif keeps what it has drawn such letters with, and takes it for that of a later window with the same
-// number, on another display. It exports these, but forgets to call the second one.
+// Motif caches an XftDraw for each window number, and would use it again for a window with the same
+// number on another display. It exports these functions, but never calls the second one.
 extern "C" {
 XftDraw* _XmXftDrawCreate(Display* display, Window window);
 void _XmXftDrawDestroy(Display* display, Window window, XftDraw* draw);
@@ -30,7 +30,7 @@ static XmRenderTable fonts_of(Widget widget)
     return fonts;
 }
 
-// The name of FONT among the widget's, which it joins if it is new there.
+// Return the name of FONT in the widget's font table. Add the font if it is missing there.
 static std::string name_of_font(Widget widget, XftFont* font)
 {
     std::string name = "letters" + std::to_string(reinterpret_cast<uintptr_t>(font));
@@ -39,7 +39,7 @@ static std::string name_of_font(Widget widget, XftFont* font)
         XmRenditionFree(known);
         return name;
     }
-    // Its last widget closes the font.
+    // The last widget that uses the font closes it.
     Arg values[2];
     XtSetArg(values[0], const_cast<char*>(XmNfontType), XmFONT_IS_XFT);
     XtSetArg(values[1], const_cast<char*>(XmNxftFont), XftFontCopy(XtDisplay(widget), font));
@@ -68,7 +68,7 @@ motif_string::motif_string(Widget widget, std::string_view text)
 {
     const device* d = x_device_from_display(XtDisplay(widget));
     std::vector<XFontStruct*> own =
-        fonts_in(fonts_of(widget)); // empty: the user wants no fonts of the server
+        fonts_in(fonts_of(widget)); // empty: the user chose none of the server's fonts
     has_own_fonts = !own.empty();
     XftFont* font = nullptr;
     std::string run;

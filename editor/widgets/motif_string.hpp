@@ -1,4 +1,4 @@
-// Texts as Motif has them.
+// Text in Motif's format.
 #pragma once
 
 #include "x11/x_headers.hpp"
@@ -7,11 +7,11 @@
 #include <string>
 #include <string_view>
 
-// One for WIDGET to show, for as long as it is needed. The widget gets the fonts of letters that its own
-// lacks.
+// A text for WIDGET to show, freed with this object. Adds fonts to the widget for characters that
+// its own fonts lack.
 class motif_string {
     XmString string = nullptr;
-    bool has_own_fonts = true; // of the server; others want texts in UTF-8
+    bool has_own_fonts = true; // server fonts; others need text in UTF-8
 
     void add(Widget widget, XftFont* font, const std::string& text);
 

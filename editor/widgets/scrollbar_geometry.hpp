@@ -1,4 +1,4 @@
-// Where the slider of a scrollbar is, and which number a place of it stands for.
+// Converts between the value of a scrollbar and the place of its slider.
 #pragma once
 
 #include <algorithm>
@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <limits>
 
-constexpr int shortest_slider = 8; // pixels: to have something to take hold of
+constexpr int shortest_slider = 8; // pixels, enough to grab with the mouse
 
 struct scrollbar_numbers {
     int minimum, maximum, slider_size, value;
@@ -14,13 +14,13 @@ struct scrollbar_numbers {
     double range() const { return double(maximum) - minimum; }
 };
 
-// Pixels of the trough before the slider, of the slider, and behind it.
+// Pixels of the trough before the slider, of the slider, and after it.
 struct slider_place {
     int above, slider, below;
     bool operator==(const slider_place&) const = default;
 };
 
-// Rounded to the nearest pixel of TROUGH.
+// Convert a part of the range to pixels of TROUGH, rounded to the nearest.
 inline int scrollbar_pixels(const scrollbar_numbers& n, int trough, double part)
 {
     return n.range() > 0 ? int((trough * part + std::floor(n.range() / 2)) / n.range()) : 0;
@@ -41,19 +41,19 @@ inline slider_place place_of_slider(const scrollbar_numbers& n, int trough)
     return {above, slider, trough - above - slider};
 }
 
-// The value for a slider that ABOVE pixels of the trough come before.
+// Return the value for a slider with ABOVE pixels of the trough before it.
 inline int value_of_place(const scrollbar_numbers& n, int trough, int above)
 {
     int slider = scrollbar_pixels(n, trough, n.slider_size), half = trough / 2;
     double place = above;
-    if (slider < shortest_slider) // it is drawn longer, so it moves over less than the trough
+    if (slider < shortest_slider) // it is drawn longer, so it has less room to move
         place = std::floor(double((shortest_slider - slider) * above + half) / trough + above);
     double value = std::floor((n.range() * place + half) / trough) + n.minimum;
     return int(std::clamp(value, double(std::numeric_limits<int>::min()),
                           double(std::numeric_limits<int>::max())));
 }
 
-// The slider becomes smaller near the end; it does not hold the value back.
+// Bring the numbers into range. Near the end the slider shrinks, so VALUE can reach the maximum.
 inline void normalize(scrollbar_numbers* n, int* page_increment, int* increment)
 {
     int range = int(std::clamp(n->range(), 0.0, double(std::numeric_limits<int>::max())));

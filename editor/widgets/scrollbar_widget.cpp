@@ -1,4 +1,4 @@
-// The scrollbar widget. What the user does changes its value at once; the callbacks hear of it.
+// The scrollbar widget. The user's actions change its value at once, and then call the callbacks.
 
 #include "widgets/scrollbar_widget.hpp"
 
@@ -12,7 +12,7 @@ enum : unsigned char { vertical = 1, horizontal = 2 };
 
 enum class bar_action { none, drag, back, forward, page_back, page_forward };
 enum class bar_part { none, slider, first_arrow, second_arrow, before_slider, behind_slider };
-enum class page_mode { none, forward, back }; // a press pages, whatever is under the pointer
+enum class page_mode { none, forward, back }; // a press in the trough scrolls by a page
 
 struct xzw_scrollbar_part {
     XtCallbackList value_changed, increment_callbacks, decrement_callbacks,
@@ -48,7 +48,7 @@ static xzw_scrollbar_part& bar_of(Widget w)
     return reinterpret_cast<xzw_scrollbar_widget*>(w)->bar;
 }
 
-// ---- Where things are, along the bar and across it
+// ---- Places along the bar and across it
 
 static bool begins_with(const char* text, char letter)
 {
@@ -178,7 +178,7 @@ static void draw_slider(Widget w)
         return area_at(w, l.trough_start + from, shadow, length, inside);
     };
     auto clear = [&](const pixel_area& a) {
-        if (a.width > 0 && a.height > 0) // 0 would mean all the rest
+        if (a.width > 0 && a.height > 0) // for XClearArea, 0 means all the rest
             XClearArea(XtDisplay(w), XtWindow(w), a.x, a.y, unsigned(a.width), unsigned(a.height),
                        False);
     };
@@ -206,7 +206,7 @@ static void draw_arrow(Widget w, bool first)
     XClearArea(XtDisplay(w), XtWindow(w), square.x, square.y, unsigned(l.arrow), unsigned(l.arrow),
                False);
 
-    // From the arrow's tip, and across it.
+    // The point at these distances from the arrow's tip, and across the arrow.
     auto point = [&](double from_tip, double across) {
         double along = first ? from_tip : l.arrow - from_tip;
         if (bar.orientation == horizontal)
@@ -221,7 +221,7 @@ static void draw_arrow(Widget w, bool first)
     XFillPolygon(XtDisplay(w), XtWindow(w), bar.background_gc, outer, 3, Convex, CoordModeOrigin);
     bool pressed = bar.action == (first ? bar_action::back : bar_action::forward);
     shadow_gcs gcs = pressed ? bar.shadows.exchanged() : bar.shadows;
-    // The sides towards the left and the top are in the light.
+    // The sides that face left or up are light.
     GC sides[] = {gcs.top, first ? gcs.bottom : gcs.top, gcs.bottom};
     for (int i = 0; i < 3; ++i) {
         int next = (i + 1) % 3;
@@ -290,7 +290,7 @@ static void report(Widget w, xzw_scrollbar_reason reason, int pixel, XEvent* eve
     XtCallCallbackList(w, bar.value_changed, &data);
 }
 
-// One step of an action; false: the value was at its end already.
+// Do one step of an action. Return false if the value did not change.
 static bool step(Widget w, xzw_scrollbar_reason reason)
 {
     xzw_scrollbar_part& bar = bar_of(w);
@@ -375,7 +375,7 @@ static void start_timer(Widget w, int delay)
 
 static void grab_keyboard(Widget w, Time time)
 {
-    XtGrabKeyboard(w, False, GrabModeAsync, GrabModeAsync, time); // for the key that aborts
+    XtGrabKeyboard(w, False, GrabModeAsync, GrabModeAsync, time); // for the abort key
 }
 
 static bar_part part_for_press(Widget w, const XButtonEvent& event)
@@ -394,7 +394,7 @@ static void select_action(Widget w, XEvent* event, String*, Cardinal*)
     if (event->type != ButtonPress)
         return;
     bar_part part = part_for_press(w, event->xbutton);
-    if (part == bar_part::none) // the keyboard is taken only for an action, and given back with it
+    if (part == bar_part::none) // grab the keyboard only for an action, whose end releases it
         return;
     xzw_scrollbar_part& bar = bar_of(w);
     bar.saved_value = bar.numbers.value;
@@ -451,7 +451,7 @@ static void page_back_action(Widget w, XEvent* event, String*, Cardinal*)
     page_action(w, event, page_mode::back);
 }
 
-// False: the slider was there already.
+// Return false if the slider was already there.
 static bool move_slider(Widget w, int above)
 {
     xzw_scrollbar_part& bar = bar_of(w);
@@ -527,12 +527,12 @@ static void abort_action(Widget w, XEvent* event, String*, Cardinal*)
         return;
     bar.numbers.value = bar.saved_value;
     show_value(w);
-    report(w, xzw_scrollbar_reason::drag, 0, event); // what it scrolls goes back, too
+    report(w, xzw_scrollbar_reason::drag, 0, event); // scrolls the window back, too
     report(w, xzw_scrollbar_reason::value_changed, 0, event);
 }
 
-// The release of the button may have been lost, to a menu or to who waited for a selection. All keys would
-// come here then.
+// A menu, or code that waited for a selection, may have taken the release of the button. The
+// keyboard is still grabbed then, so a key without a button ends the action.
 static void note_key(Widget w, XtPointer, XEvent* event, Boolean*)
 {
     constexpr unsigned buttons = Button1Mask | Button2Mask | Button3Mask;
@@ -583,7 +583,7 @@ static void resize(Widget w)
         return;
     place_slider(w);
     stop_timer(w);
-    XClearArea(XtDisplay(w), XtWindow(w), 0, 0, 0, 0, True); // draws it all
+    XClearArea(XtDisplay(w), XtWindow(w), 0, 0, 0, 0, True); // exposes everything
 }
 
 static void expose(Widget w, XEvent*, Region)
@@ -633,7 +633,7 @@ static void destroy(Widget w)
 {
     stop_timer(w);
     if (bar_of(w).action != bar_action::none)
-        XtUngrabKeyboard(w, CurrentTime); // else the toolkit sends the next key to what is gone
+        XtUngrabKeyboard(w, CurrentTime); // or the toolkit sends the next key to a destroyed widget
     free_gcs(w);
     XFreePixmap(XtDisplay(w), bar_of(w).gray_stipple);
 }

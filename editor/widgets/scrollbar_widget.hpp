@@ -1,11 +1,11 @@
-// XzwScrollBar: a range of numbers, a slider on it, and callbacks for what is done to the slider.
+// XzwScrollBar: a range of numbers, a slider on it, and callbacks for the user's actions.
 #pragma once
 
 #include "x11/x_headers.hpp"
 
 extern WidgetClass xzw_scrollbar_class;
 
-// The call data of its callbacks, which is that of Motif's scrollbars.
+// The call data of its callbacks. It has the same layout as that of Motif's scrollbars.
 enum class xzw_scrollbar_reason : int {
     value_changed = 2,
     increment,
@@ -25,5 +25,5 @@ struct xzw_scrollbar_call_data {
 void xzw_scrollbar_set_values(Widget scrollbar, int value, int slider_size, int increment,
                               int page_increment, bool notify);
 void xzw_scrollbar_get_values(Widget scrollbar, int* value, int* slider_size, int* increment,
-                              int* page_increment); // each may be null
-void xzw_scrollbar_let_go(Widget scrollbar);        // it is about to vanish, held or not
+                              int* page_increment); // each pointer may be null
+void xzw_scrollbar_let_go(Widget scrollbar);        // ends a drag, before it is hidden

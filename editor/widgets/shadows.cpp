@@ -34,8 +34,8 @@ Pixel scaled_pixel(Widget widget, Pixel background, double factor, Pixel fallbac
     return allocate(widget, &color) ? color.pixel : fallback;
 }
 
-// BACKGROUND scaled; where that makes no difference, as for black and white, the parts are lifted
-// by STEP, and those above LIMIT are as bright as can be.
+// Scale BACKGROUND by FACTOR. If that gives the same pixel, as for black and white, add STEP to
+// each component, or use the maximum for components above LIMIT.
 static bool shade(Widget widget, const XColor& background, double factor, int limit, int step,
                   XColor* result)
 {

@@ -1,28 +1,27 @@
-// The edges that make widgets stand out or lie deep, and the lighter and darker colours for them.
+// Draws raised and sunken edges of widgets, and computes the lighter and darker colours for them.
 #pragma once
 
 #include "x11/x_headers.hpp"
 
-constexpr Pixel unset_pixel = Pixel(-1); // of a colour that is to be computed
+constexpr Pixel unset_pixel = Pixel(-1); // a colour to compute
 
 struct shadow_pixels {
     Pixel top, bottom;
 };
-// Those that are unset, or no different from the widget's own colours, are shades of BACKGROUND.
-// One that is still BACKGROUND afterwards is on a screen that has no shades.
+// Colours that are unset, or equal to the widget's own, become shades of BACKGROUND. If the result
+// is still BACKGROUND, the screen has no shades.
 shadow_pixels shadows_of(Widget widget, Pixel foreground, Pixel background, shadow_pixels wanted);
 
-// BACKGROUND with its parts scaled; or FALLBACK.
+// Return BACKGROUND with its components multiplied by FACTOR, or FALLBACK on failure.
 Pixel scaled_pixel(Widget widget, Pixel background, double factor, Pixel fallback);
 
-Pixmap make_gray_stipple(Widget widget); // every other pixel
+Pixmap make_gray_stipple(Widget widget); // has every other pixel set
 
-// Lets a context fill with PATTERN, if there is one; returns what that adds to the mask. A bitmap gets
-// the context's colours; pixmaps as deep as the screen, which is what users' resources become, have
-// their own.
+// Make a graphics context fill with PATTERN, unless that is None. Return what that adds to its
+// value mask. Bitmaps get the context's colours; pixmaps of the screen's depth have their own.
 unsigned long fill_with_pattern(Display* display, Pixmap pattern, XGCValues* values);
 
-// What is drawn with: on a screen without shades, pass a context that stipples.
+// On a screen without shades, these should be contexts that stipple.
 struct shadow_gcs {
     GC top, bottom;
 
@@ -32,6 +31,6 @@ struct shadow_gcs {
 struct pixel_area {
     int x, y, width, height;
 };
-// Raised; exchange the contexts for what is pressed in.
+// Draw a raised frame. Exchange the contexts to draw a sunken one.
 void draw_shadow_frame(Display* display, Window window, shadow_gcs gcs, const pixel_area& area,
                        int thickness);

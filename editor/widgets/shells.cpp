@@ -1,5 +1,4 @@
-// The shells of frames. They tell the window manager how a frame may grow and shrink: by whole
-// characters, whatever else is in the window.
+// The shells of frames, whose size hints make window managers resize by whole characters.
 
 #include "widgets/frame_widget.hpp"
 #include "widgets/widget_class.hpp"
@@ -68,7 +67,7 @@ void shell_set_initial_state(Widget shell, bool iconic)
 
 // ---- Methods
 
-// The first class above the editor's own.
+// Return the first class above the editor's own.
 static WidgetClass toolkit_class(Widget w)
 {
     WidgetClass c = XtClass(w);

@@ -1,4 +1,4 @@
-// For the class records of widgets.
+// Helpers for the class records of widgets.
 #pragma once
 
 #include "x11/x_headers.hpp"
@@ -6,11 +6,11 @@
 // Most fields of a class record stay zero.
 #pragma GCC diagnostic ignored "-Wmissing-field-initializers"
 
-// The toolkit's texts are not const, though it does not change them. This is no function, so that
-// the records are initialised by the compiler: a dumped program must not do it once more.
+// The toolkit's strings are not const, but it does not change them. A macro lets the compiler
+// initialise the records: a dumped program must not initialise them again.
 #define RESOURCE_TEXT(TEXT) const_cast<char*>(TEXT)
 
-// A row of a widget's resource table. FIELD is that of the instance record.
+// A row of a widget's resource table. FIELD is a field of the instance record.
 #define WIDGET_RESOURCE(NAME, CLASS, TYPE, WIDGET, FIELD, DEFAULT_TYPE, DEFAULT)                   \
     {                                                                                              \
         RESOURCE_TEXT(NAME), RESOURCE_TEXT(CLASS), RESOURCE_TEXT(TYPE), sizeof(WIDGET::FIELD),     \

@@ -1,5 +1,5 @@
-// The widget library's registry: which tree of items is known by which number, and the widgets that
-// show it. Callbacks may change a tree or do away with its widgets at any time.
+// The registry of the widget library: the trees of items by their numbers, and the widgets that
+// show them. Callbacks may change a tree or destroy its widgets at any time.
 
 #include "widgets/widget_library.hpp"
 
@@ -14,7 +14,7 @@
 #include <strings.h>
 #include <utility>
 
-// What makes the widgets and keeps them up to date: our own menus and scrollbars, and Motif.
+// The two back ends make and update widgets: the editor's own menus and scrollbars, and Motif's.
 struct back_end {
     bool (*owns)(Widget widget);
     void (*update)(wlib_instance* instance, Widget widget, wlib_value* item, bool deep);
@@ -87,7 +87,7 @@ Widget wlib_name_to_widget(wlib_instance* instance, const std::string& name)
     return XtNameToWidget(instance->widget, ("*" + name).c_str());
 }
 
-// Where the item of that name hangs, or where one could be added.
+// Return the link to the item of that name, or else the link at the end of the list.
 static wlib_tree& place_of_item(wlib_tree& items, const std::string& name)
 {
     wlib_tree* place = &items;
@@ -120,7 +120,7 @@ int wlib_map_values(int id, int (*function)(wlib_value* item, void* argument), v
     return map_items(entry->tree.get(), function, argument);
 }
 
-// ---- Bringing widgets up to date
+// ---- Updating widgets
 
 static void update_instance(wlib_instance* instance, bool deep)
 {
@@ -169,8 +169,8 @@ static void forget_widget(Widget widget, XtPointer closure, XtPointer)
         instance->widget = nullptr;
 }
 
-// Kind, number of buttons, "B", and perhaps "T" for radio buttons, or "R" and how many are on the
-// right.
+// A dialog type is the letter of its kind, the number of buttons and "B", perhaps with "T" for
+// radio buttons, or with "R" and the number of buttons on the right.
 bool wlib_dialog_type(const char* type_name)
 {
     auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
@@ -239,7 +239,7 @@ Widget wlib_create_widget(const char* type_name, const char* widget_name, int id
     return wlib_make_widget(id, parent, popup);
 }
 
-// ---- Destroying them
+// ---- Destroying widgets
 
 static void destroy_instance(wlib_instance* instance)
 {
@@ -298,7 +298,7 @@ void wlib_destroy_all_popups()
     }
 }
 
-// ---- What pops up
+// ---- Pop-ups
 
 static bool is_shown(Widget popup)
 {
@@ -353,7 +353,7 @@ void wlib_popup_menu(Widget widget, XEvent* event)
         xzw_popup_menu(widget, event);
 }
 
-// ---- What the user did to them
+// ---- Reading widgets
 
 static bool read_widget(wlib_instance* instance, wlib_value* item)
 {
@@ -384,13 +384,13 @@ wlib_value* wlib_get_all_values(int id)
 
 void wlib_update_other_instances(Widget widget, wlib_instance* instance)
 {
-    static bool at_work; // the updates report changes too
+    static bool at_work; // the updates call this function, too
     if (at_work || wlib_widget_being_destroyed(widget) || !instance->entry->instances->next)
         return;
     at_work = true;
     struct end {
         ~end() { at_work = false; }
-    } at_end; // also when the display is lost
+    } at_end; // even if the loss of a display throws
     if (wlib_value* item = wlib_value_for_widget(instance, widget);
         item && read_widget(instance, item))
         for (wlib_instance* i = instance->entry->instances; i; i = i->next)

@@ -1,6 +1,6 @@
-// Menus, dialogs and scrollbars, described as trees of items instead of widgets. A tree is known by
-// a number; the library makes widgets for it, keeps them up to date with what is merged into the
-// tree, and tells the callbacks which item was chosen.
+// Menus, dialogs and scrollbars, described as trees of items instead of widgets. A number
+// identifies each tree. The library makes widgets for the tree, updates them when items are merged
+// into it, and passes the chosen item to the callbacks.
 #pragma once
 
 #include "display/scrollbar.hpp"
@@ -18,26 +18,26 @@ enum wlib_type : int {
     TEXT_TYPE, // a label, or in a dialog a text field
     SEPARATOR_TYPE,
     CASCADE_TYPE,     // a submenu
-    PUSHRIGHT_TYPE,   // what follows goes to the right end of the menubar
+    PUSHRIGHT_TYPE,   // the items after it go to the right end of the menubar
     INCREMENTAL_TYPE, // a submenu that is filled when it opens
 };
 
-// How much of an item, or of its later siblings, has changed since the widgets were updated.
+// The greatest change of an item, or of its later siblings, since the widgets were updated.
 enum class wlib_change : int { none, invisible, visible, structural };
 
 struct wlib_value;
-using wlib_tree = std::unique_ptr<wlib_value>; // an item with all that hangs on it
+using wlib_tree = std::unique_ptr<wlib_value>; // an item with its contents and later siblings
 
 struct wlib_value {
     wlib_type type = UNSPECIFIED_TYPE;
-    std::string name; // also that of its widget; these texts are empty where there are none
+    std::string name; // also the name of its widget; a missing text is empty
     std::string value;
-    std::string key; // shown beside it
+    std::string key; // shown beside the name
     bool enabled = false, selected = false;
     bool edited = false; // by the user
     wlib_change change = wlib_change::none;
     void* call_data = nullptr;
-    std::optional<std::string> label; // as a menu shows it, once it has
+    std::optional<std::string> label; // text that a menu shows; set when it is first needed
     std::optional<wlib_scrollbar_values> scrollbar;
     wlib_tree contents, next;
 
@@ -46,7 +46,7 @@ struct wlib_value {
     wlib_value& operator=(wlib_value&&) = default;
     ~wlib_value()
     {
-        while (next) // one by one: a menu may be long
+        while (next) // not recursive, because a menu may be long
             next = std::move(next->next);
     }
 };
@@ -66,7 +66,7 @@ struct wlib_entry {
 };
 
 struct wlib_instance {
-    Widget widget; // null once it is destroyed
+    Widget widget; // null after it is destroyed
     Widget parent;
     bool popup;
     wlib_entry* entry;
@@ -76,7 +76,7 @@ struct wlib_instance {
 // ---- Items
 
 wlib_tree wlib_copy_tree(const wlib_value* item, wlib_change change);
-// Makes the tree at PLACE like that of NEW_ITEM, and notes in it what has changed.
+// Make the tree at PLACE equal to NEW_ITEM's, and record in it what changed.
 void wlib_merge_tree(wlib_tree& place, const wlib_value* new_item, int depth);
 int wlib_map_values(int id, int (*function)(wlib_value* item, void* argument), void* argument);
 
@@ -97,7 +97,7 @@ void wlib_destroy_widget(Widget widget);
 void wlib_destroy_all(int id);
 void wlib_destroy_everything();
 void wlib_destroy_all_popups();
-Widget wlib_raise_popups(Display* display); // the first one raised
+Widget wlib_raise_popups(Display* display); // returns the first widget raised
 void wlib_pop_up_all(int id);
 void wlib_pop_down_all(int id);
 void wlib_popup_menu(Widget widget, XEvent* event);

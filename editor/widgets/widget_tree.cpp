@@ -1,5 +1,5 @@
-// Walking through trees of widgets (xzw_backend.hpp). A function may destroy what it is called on,
-// so every list of children is copied first.
+// Traverses trees of widgets (xzw_backend.hpp). The function may destroy its widget, so each list
+// of children is copied first.
 
 #include "widgets/xzw_backend.hpp"
 

@@ -1,5 +1,5 @@
-// Items of the widget library: copying their trees, and merging a new description into an old one
-// so that only what differs has to be drawn again.
+// Copies trees of items, and merges a new tree into an old one, so that only the differences must
+// be drawn again.
 
 #include "widgets/widget_library.hpp"
 
@@ -50,7 +50,7 @@ static bool merge_scrollbar(std::optional<wlib_scrollbar_values>& old_values,
     return differs;
 }
 
-// How much the item itself has changed.
+// Copy the fields, and return the greatest change.
 static wlib_change merge_fields(wlib_value& old_item, const wlib_value& new_item)
 {
     wlib_change change = wlib_change::none;

@@ -21,7 +21,7 @@ static void* call_data_of_menu(wlib_instance* instance, Widget widget)
     return item ? item->call_data : nullptr;
 }
 
-// A menu is posted (no ITEM), or an incremental submenu is about to be shown.
+// Called when a menu opens (ITEM is null), and before an incremental submenu is shown.
 static void menu_opens(Widget widget, XtPointer closure, XtPointer item)
 {
     wlib_instance* instance = instance_of(closure);
@@ -40,7 +40,7 @@ static void menu_is_left(Widget widget, XtPointer closure, XtPointer chosen)
         return;
     const wlib_entry* entry = instance->entry;
     const auto* item = static_cast<wlib_value*>(chosen);
-    // The callbacks may do away with all of this.
+    // Copy these values first, because the callbacks may destroy the instance.
     int id = entry->id;
     wlib_callback post_activate = entry->post_activate;
     void* menu_data = call_data_of_menu(instance, widget);
@@ -85,7 +85,7 @@ void xzw_popup_menu(Widget widget, XEvent* event)
     xzw_menu_popup(first_child(widget), event);
 }
 
-// ---- Scrollbars. The widget works on all positive numbers; the editor has its own range.
+// ---- Scrollbars. The widget's range is all positive integers, and is converted to the editor's.
 
 constexpr int widget_maximum = 2147483647, widget_range = widget_maximum - 1;
 
@@ -151,7 +151,7 @@ static void scrollbar_used(Widget widget, XtPointer closure, XtPointer call_data
     wlib_scrollbar_values& told = *entry->tree->scrollbar;
     wlib_scroll_event event{action_of(data->reason), editor_position(told, data->value),
                             time_of(data->event)};
-    told.slider_position = -1; // the slider has left it: being told of the same place again is news
+    told.slider_position = -1; // the slider has moved, so the next update must set it
     entry->pre_activate(widget, entry->id, &event);
 }
 
@@ -199,7 +199,7 @@ static void update_scrollbar(Widget widget, const std::optional<wlib_scrollbar_v
         xzw_scrollbar_set_values(widget, value, slider, 1, 1, false);
 }
 
-// ---- What the library asks of a back end
+// ---- The functions of the back end
 
 const wlib_creation xzw_creation_table[4] = {
     {"menubar", xzw_create_menubar},

@@ -1,5 +1,5 @@
-// What the widget library makes of the editor's own menu and scroll-bar widgets, and small things
-// that both of its back ends need.
+// The part of the widget library that uses the editor's own menu and scrollbar widgets, and helpers
+// for both back ends.
 #pragma once
 
 #include "widgets/widget_library.hpp"
@@ -22,7 +22,7 @@ enum class wlib_scroll_action : int {
     page_back,
     page_forward,
     drag,
-    changed, // also the end of a drag
+    changed, // also sent at the end of a drag
     to_start,
     to_end,
 };
@@ -32,16 +32,16 @@ struct wlib_scroll_event {
     Time time;
 };
 
-// The label that the user's resources have for what is called NAME; null: none.
+// Return the label that the user's resources give for NAME, or null.
 const char* wlib_label_resource(Widget widget, const char* name);
 
 // ---- Widget trees
 
-// On every descendant, children after their own descendants.
+// Call FUNCTION for every descendant, children after their own descendants.
 void wlib_apply_to_descendants(Widget widget, void (*function)(Widget widget, XtPointer argument),
                                XtPointer argument);
-// On children before their descendants, until one result is not 0.
+// Call FUNCTION for children before their descendants, until a result is not 0.
 int wlib_apply_until(Widget widget, int (*function)(Widget widget, XtPointer argument),
                      XtPointer argument);
-Widget* wlib_composite_children(Widget widget, unsigned* count); // to be freed
+Widget* wlib_composite_children(Widget widget, unsigned* count); // the caller frees the result
 bool wlib_widget_being_destroyed(Widget widget);

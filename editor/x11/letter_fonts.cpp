@@ -1,4 +1,4 @@
-// Fonts for letters that the server's own lack (letter_fonts.hpp).
+// Finds fonts for letters that the server's own fonts lack (letter_fonts.hpp).
 
 #include "x11/letter_fonts.hpp"
 
@@ -27,7 +27,7 @@ static FcPattern* pattern_of_family(const char* family)
     return pattern;
 }
 
-// The letters that any of them has.
+// Return the set of letters that any installed font has.
 static const FcCharSet* installed_letters()
 {
     static FcCharSet* letters;
@@ -46,7 +46,7 @@ static const FcCharSet* installed_letters()
 
 bool has_any_font(char32_t code)
 {
-    // What was asked for last: the codes, and in the last bit the answers.
+    // The latest answers. Each entry has the code, and in its lowest bit the answer.
     static constinit uint32_t known[512]{};
     uint32_t& entry = known[code % std::size(known)];
     if (entry >> 1 != code)
@@ -56,7 +56,7 @@ bool has_any_font(char32_t code)
 
 // ---- Letters of one style
 
-// Servers paint black boxes for Xft's letters where pixels are numbers of colours, as with 256 of them.
+// On screens with a colour table, servers draw Xft's smooth letters as black boxes.
 static bool mixes_colors(Display* display)
 {
     const XRenderPictFormat* format =
@@ -73,7 +73,7 @@ styled_letters::styled_letters(Display* display, const letter_style& style)
     FcPatternAddInteger(pattern, FC_SLANT, style.slanted ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
     FcPatternAddInteger(pattern, FC_RGBA,
                         FC_RGBA_NONE); // coloured edges would be wider than the letter
-    // Where the server cannot mix colours, smooth letters would have to wait for what is below them.
+    // If the server cannot blend colours, smooth letters must wait for the pixels below them.
     if (mixes_colors(display)) {
         server_copy =
             XRenderCreateGlyphSet(display, XRenderFindStandardFormat(display, PictStandardA8));
@@ -131,8 +131,8 @@ static int loading_flags(const FcPattern* font)
     return flags | (hints == FC_HINT_SLIGHT ? FT_LOAD_TARGET_LIGHT : FT_LOAD_TARGET_NORMAL);
 }
 
-// Returns the letter's number there, or 0 if it has colours or no shades of grey. Xft could draw the others
-// too, but takes longer: it has the letters of a text meet in a picture before they go to the screen.
+// Return the letter's number in server_copy, or 0 if it is coloured or not smooth. Xft could draw
+// all letters, but is slower, because it first combines the letters of a text in a picture.
 unsigned styled_letters::copy_to_server(XftFont* font, FT_UInt glyph, int width)
 {
     FcBool smooth = FcTrue, bold = FcFalse;
@@ -227,7 +227,7 @@ static letter_style style_of(const device* d, const XFontStruct* font, int cell)
     auto is_one_of = [](Atom atom, const auto& values) {
         return atom && std::find(std::begin(values), std::end(values), atom) != std::end(values);
     };
-    // Hardly a letter is higher than this part of its font's size.
+    // Hardly any letter is higher than this part of its font's size.
     constexpr double highest = 0.92;
     return {std::max(int(std::lround(font->ascent / highest)), 1), cell,
             is_one_of(value(atoms.WEIGHT_NAME), atoms.bold),

@@ -1,6 +1,6 @@
-// Fonts for letters that the server's own fonts lack: whichever installed ones have them, in the size and
-// style of the text around. Fontconfig knows them, and Xft opens them. Nothing is looked for before the
-// first such letter is to be shown, and nothing here but new_letter_fonts waits for the server.
+// Finds fonts for letters that the X server's own fonts lack. Fontconfig finds an installed font
+// with the letter, in the size and style of the surrounding text, and Xft opens it. The search
+// starts with the first such letter. Only new_letter_fonts waits for the server.
 #pragma once
 
 #include "x11/x_records.hpp"
@@ -12,24 +12,24 @@
 // Whether an installed font has the character.
 bool has_any_font(char32_t code);
 
-// How a letter is drawn. All that is black lies in its width.
+// A letter to draw. Its ink is never wider than `width'.
 struct drawn_letter {
     XftFont* font = nullptr; // null: none can be opened
     FT_UInt glyph = 0;       // in the font
-    unsigned number = 0;     // in the server's copy of the style's letters; 0: only Xft can draw it
+    unsigned number = 0;     // in styled_letters::server_copy; 0: only Xft can draw it
     short width = 0, origin = 0;
-    short ink_start = 0, ink_width = 0; // beside the origin
+    short ink_start = 0, ink_width = 0; // relative to the origin
     bool known = false;
 };
 
-// What fonts have to look like to go with a text.
+// The look of a text, which fonts for its missing letters should match.
 struct letter_style {
-    int size, cell; // pixels; 0: widths differ
+    int size, cell; // pixels; cell 0: characters differ in width
     bool bold, slanted;
     bool operator==(const letter_style&) const = default;
 };
 
-// The letters of one style that were needed so far.
+// The letters of one style that were looked up so far.
 class styled_letters {
     struct opened_font {
         int number, size;
@@ -38,9 +38,9 @@ class styled_letters {
 
     Display* display;
     FcPattern* pattern;
-    FcFontSet* fonts; // those that go best with the style first
+    FcFontSet* fonts; // the best match for the style first
     std::vector<opened_font> opened;
-    std::vector<std::unique_ptr<drawn_letter[]>> pages; // of 256 letters; null: none was needed
+    std::vector<std::unique_ptr<drawn_letter[]>> pages; // of 256 letters; null: none was looked up
     unsigned last_number = 0;
 
     XftFont* open(int number, int size);
@@ -49,14 +49,14 @@ class styled_letters {
 
 public:
     const letter_style style;
-    GlyphSet server_copy = None; // each as wide as its `width'
+    GlyphSet server_copy = None; // with the widths of `drawn_letter'
 
     styled_letters(Display* display, const letter_style& style);
     ~styled_letters();
     styled_letters(const styled_letters&) = delete;
     styled_letters& operator=(const styled_letters&) = delete;
 
-    // ROOM: the pixels that it may take; 0: as many as it wants.
+    // ROOM: the greatest width in pixels; 0: no limit.
     const drawn_letter& find(char32_t code, int room)
     {
         size_t page = code / 256;
@@ -71,10 +71,10 @@ public:
     }
 };
 
-// Those of one display.
+// The styled letters of one display.
 struct letter_fonts;
 letter_fonts* new_letter_fonts(Display* display);
 void free_letter_fonts(letter_fonts* fonts);
 
-// CELL: the width of all characters of FONT; 0: they differ.
+// CELL: the width of every character of FONT; 0: they differ.
 styled_letters& letters_beside(const device* d, const XFontStruct* font, int cell);

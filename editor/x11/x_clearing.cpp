@@ -1,4 +1,4 @@
-// Clearing on X displays, drawing again what the server has lost, and bells.
+// Clears areas on X displays, redraws what the server lost, and rings the bell.
 
 #include "x11/x_output.hpp"
 
@@ -48,7 +48,7 @@ static int toolbar_size(const frame* f, toolbar_position side)
     return f->toolbar_px[int(side)];
 }
 
-// The internal border and the toolbars belong to the widget, which has a background of its own.
+// The internal border and the toolbars belong to the widget, which has its own background.
 static bool in_text_area(frame* f, int x, int y)
 {
     return x >= f->border_px + toolbar_size(f, toolbar_position::left) &&
@@ -89,7 +89,7 @@ static void x_clear_window_tail(window* w, int top, int bottom)
         int left = toolbar_size(f, toolbar_position::left);
         clear(default_face_index, left, left + f->border_px);
     }
-    clear(default_face_index, all.left_out, edges.left_out); // behind a scrollbar
+    clear(default_face_index, all.left_out, edges.left_out); // under a scrollbar
     clear(default_face_index, edges.right_out, all.right_out);
     if (edges.left_in > edges.left_out)
         clear(face_cache_index_for_face(w, left_margin_face_object), edges.left_out, edges.left_in);
@@ -145,7 +145,7 @@ static void x_repair_window(window* w, int left, int top, int right, int bottom)
     screen_lines* lines = window_lines_of_kind(w, CURRENT_LINES);
     for (int i = 0; i < lines->cur; ++i) {
         screen_line& line = (*lines)[i];
-        // The modeline comes first, and its bevel lies around it.
+        // The modeline is the first line, and its bevel surrounds it.
         int bevel = line.is_modeline ? modeline_shadow_pixels(w) : 0;
         if (line.baseline_y + line.line_descent + bevel < top)
             continue;
@@ -164,12 +164,12 @@ void x_repair_area(frame* f, int x, int y, int width, int height)
 {
     if (auto redraw_toolbars = f->type_ops->toolbar_redraw_exposed_op)
         redraw_toolbars(f, x, y, width, height);
-    // What the lines refer to is being made anew.
+    // The lines refer to faces that were reset. Redraw the frame later.
     if (f->face_cache_reset) {
         mark_frame_changed(f, change_kind::frame);
         return;
     }
-    // Bevels are drawn together with their modelines.
+    // Makes the modelines draw their bevels, too.
     uint32_t changes = f->changes;
     f->changes |= change_bits(change_kind::window_tree);
     for_each_window(f, [=](window* w) { x_repair_window(w, x, y, x + width, y + height); });
@@ -179,7 +179,7 @@ void x_repair_area(frame* f, int x, int y, int width, int height)
 
 // ---- Bells
 
-// The picture in exchanged colours for a moment.
+// Invert the colours of the frame for a moment.
 static bool x_visible_bell(device* d)
 {
     constexpr int milliseconds = 100;

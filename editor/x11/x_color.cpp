@@ -21,8 +21,8 @@ static Colormap default_colormap(Display* display)
 
 // ---- Names
 
-// What the editor uses itself, with the values that servers have; the start would wait for each one. The test
-// of drawing compares them.
+// The colours that the editor itself uses, with the values of X servers. Asking the server for each
+// one would delay the start. A test of drawing compares the values.
 constexpr struct {
     const char* name;
     unsigned rgb;
@@ -53,7 +53,7 @@ bool x_parse_color(Display* display, Colormap colormap, const char* name, XColor
 
 // ---- Allocation
 
-// A pixel of a true-colour screen is its colour, so that nobody needs to ask the server.
+// On a true-colour screen, the pixel follows from the colour, without asking the server.
 static bool pixels_are_colors(Display* display, Colormap colormap)
 {
     return DefaultVisual(display, DefaultScreen(display))->c_class == TrueColor &&

@@ -3,13 +3,13 @@
 
 #include "x11/x_records.hpp"
 
-// As XParseColor and XQueryColor, but without waiting for the server where the answer is known.
+// Like XParseColor and XQueryColor, but they ask the server only when the answer is not known here.
 bool x_parse_color(Display* display, Colormap colormap, const char* name, XColor* color);
 void x_query_color(Display* display, Colormap colormap, XColor* color);
-// The nearest one that there is when the map of colours is full. False: none.
+// Allocate COLOR, or the nearest available one when the colormap is full. False: there is none.
 bool x_alloc_closest_color(Display* display, Colormap colormap, XColor* color);
-// What x_alloc_closest_color has given is freed by this alone.
+// Pixels from x_alloc_closest_color must be freed with this function.
 void x_free_colors(Display* display, Colormap colormap, unsigned long* pixels, int count);
 void x_color_set_methods();
 
-void intern_xlfd_property_atoms(device* d); // when a display is opened
+void intern_xlfd_property_atoms(device* d); // call when a display is opened

@@ -1,7 +1,7 @@
-// The console type `x': its operations, and how displays and their screens are named.
+// The console type `x': its operations, and the names of displays and screens.
 //
-// A display is HOST:N, one of its screens HOST:N.S. An X console is the display, its devices are
-// the screens.
+// A display is HOST:N, and one of its screens HOST:N.S. An X console is a display, and its devices
+// are the screens.
 
 #include "core/allocate.hpp"
 #include "core/start_up.hpp"
@@ -21,7 +21,7 @@ console_type_ops x_console_ops;
 
 // ---- Names of displays
 
-static char* display_of_command_line; // the toolkit takes the option away when it has used it
+static char* display_of_command_line; // a copy, because the toolkit removes the option
 
 static const char* display_option_value()
 {
@@ -53,14 +53,14 @@ static Lisp_Object x_default_display_name()
     return string_from_external_text(display_of_command_line);
 }
 
-// Where ".S" begins; the end of the name when it has no such part.
+// Return the index of ".S", or the end of the name if there is no such part.
 static size_t screen_suffix(std::string_view name)
 {
     size_t colon = name.rfind(':');
     return colon == name.npos ? name.size() : std::min(name.find('.', colon), name.size());
 }
 
-// The name, with a default when it is nil; false for what is no name at all.
+// Store the name, or the default one if CONNECTION is nil. Return false if it is no name.
 static bool connection_name(Lisp_Object connection, errb_mode errb, std::string* name)
 {
     if (connection == nil)
@@ -94,7 +94,7 @@ static std::string canonical_console(const std::string& name)
     std::string semicanonical = semicanonical_console(name);
     size_t colon = std::min(semicanonical.rfind(':'), semicanonical.size());
     std::string host = semicanonical.substr(0, colon);
-    // Where nobody knows this name, it would take seconds to find that out.
+    // Looking up an unknown name takes seconds, so "localhost" is not looked up.
     host = host == "localhost" ? "127.0.0.1" : as_string(host_address_string(to_string(host))).data;
     return host + semicanonical.substr(colon);
 }
@@ -108,7 +108,7 @@ static std::string canonical_device(const std::string& name)
 {
     std::string semicanonical = semicanonical_device(name);
     size_t colon = semicanonical.rfind(':');
-    // Without a colon the screen is behind the last period, as it was put there.
+    // Without a colon, the screen is after the last period, where semicanonical_device put it.
     size_t screen =
         colon == semicanonical.npos ? semicanonical.rfind('.') : screen_suffix(semicanonical);
     return canonical_console(semicanonical.substr(0, screen)) + semicanonical.substr(screen);

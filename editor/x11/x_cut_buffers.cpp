@@ -1,6 +1,5 @@
-// Two older ways to pass text on. Cut buffers are properties of the first screen's root window; the
-// text stays when the program that put it there has ended. Motif programs look into a clipboard of
-// their own.
+// Two older ways to exchange text. Cut buffers are properties of the first screen's root window,
+// and survive the program that stored the text. Motif programs have their own clipboard.
 
 #include "core/errors.hpp"
 #include "core/lists.hpp"
@@ -30,7 +29,7 @@ static Atom cut_buffer_argument(const device* d, Lisp_Object x)
     return atom;
 }
 
-// They can only be rotated when all of them are there.
+// Create missing cut buffers, because they can be rotated only if all of them exist.
 static void x_ensure_cut_buffers(Display* display)
 {
     for (Atom atom : cut_buffer_atoms)
@@ -75,7 +74,7 @@ static Lisp_Object x_store_cutbuffer_internal(Lisp_Object cutbuffer, Lisp_Object
 }
 
 // (x-rotate-cutbuffers-internal N)
-// Move the text of every cut buffer to the one N places further on; return N.
+// Move the text of every cut buffer N places further, and return N.
 static Lisp_Object x_rotate_cutbuffers_internal(Lisp_Object n)
 {
     Display* display = x_display(resolve_x_device(nil));
@@ -92,7 +91,7 @@ static Lisp_Object x_rotate_cutbuffers_internal(Lisp_Object n)
 
 // ---- Motif's clipboard
 
-// Another program may have locked it; one that has died never unlocks it.
+// Another program may have locked the clipboard. If that program died, the lock remains.
 template <class Function> static bool succeeds_soon(Function attempt)
 {
     for (int i = 0; i < 20; ++i) {

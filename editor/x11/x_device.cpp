@@ -1,5 +1,5 @@
-// Devices of the console type `x': opening and closing a display, its errors, grabs and questions
-// about the server.
+// Devices of the console type `x': opening and closing displays, errors of the server, grabs, and
+// queries about the server.
 
 #include "x11/x_device.hpp"
 
@@ -175,7 +175,7 @@ const char* x_application_class()
     return is_string(name) && as_string(name).size > 0 ? as_string(name).data : "Quill";
 }
 
-// Lets the toolkit take from x-initial-argv-list what it knows.
+// The toolkit removes the options that it knows from x-initial-argv-list.
 static Display* open_display(const device* d)
 {
     std::vector<std::string> words;
@@ -183,7 +183,7 @@ static Display* open_display(const device* d)
         check_string(car_of(rest));
         words.emplace_back(as_string(car_of(rest)).data);
     }
-    if (words.empty()) // the toolkit counts on the program's name
+    if (words.empty()) // the toolkit expects the program's name
         words.emplace_back(program_name());
     std::vector<char*> argv;
     for (std::string& word : words)
@@ -196,7 +196,7 @@ static Display* open_display(const device* d)
         blocking_call() { begin_blocking_call(); }
         ~blocking_call() { end_blocking_call(); }
     };
-    std::optional<blocking_call> call(std::in_place); // also when the connection breaks
+    std::optional<blocking_call> call(std::in_place); // ended even if the connection breaks
     Display* display = XtOpenDisplay(x_application_context, as_string(d->connection).data, nullptr,
                                      x_application_class(), options.data(),
                                      Cardinal(options.size()), &argc, argv.data());
@@ -221,8 +221,8 @@ void x_intern_atoms(Display* display, std::span<const x_named_atom> table)
         row.atom = *next++;
 }
 
-// The toolkit asks for these one by one. Xlib keeps them. "Pixel Sets" is none of them: where the server knows
-// that name, Motif waits for a selection, too.
+// The toolkit asks for these atoms one by one, so fetch them together into Xlib's cache. "Pixel
+// Sets" is left out: if the server knows that name, Motif also waits for a selection.
 static void fetch_atoms_of_toolkit(Display* display)
 {
     const char* names[] = {"_MOTIF_DEFAULT_BINDINGS", "WM_CLIENT_LEADER", "WM_LOCALE_NAME",
@@ -300,7 +300,7 @@ static void close_display(device* d)
     });
 }
 
-// A device that was not opened to the end leaves no connection behind.
+// Close the connection of a device that was not opened completely.
 static Lisp_Object close_half_open_display(Lisp_Object x)
 {
     device* d = as<device>(x);
@@ -317,13 +317,13 @@ static void x_device_open(device* d, Lisp_Object)
     data->wm_command_frame = data->owned_selections = nil;
     d->data = data;
 
-    install_signal_handler(SIGPIPE, SIG_IGN); // the library finds out that a connection broke
+    install_signal_handler(SIGPIPE, SIG_IGN); // the X library detects broken connections
     data->display = open_display(d);
     if (!data->display) {
         suppress_early_error_backtrace();
         signal_error_with_object("X server not responding\n", d->connection);
     }
-    // The display goes, the editor stays: the queued deletion of the device does the rest.
+    // The editor survives the loss of a display: the queued deletion of the device cleans up.
     XSetIOErrorExitHandler(
         data->display, [](Display*, void*) {}, nullptr);
     if (default_x_device == nil)
@@ -365,11 +365,11 @@ static void x_device_mark(device* d, mark_function mark)
     mark(x_data(d)->owned_selections);
 }
 
-// ---- Questions about the display
+// ---- Queries about the display
 
 // (x-debug-mode ARG &optional DEVICE)
-// With ARG non-nil, make the server of DEVICE answer each request before the next one is sent.
-// Errors are then reported where they arise. Return ARG.
+// If ARG is non-nil, wait for the server of DEVICE after each request.
+// Errors are then reported where they occur. Return ARG.
 static Lisp_Object x_debug_mode(Lisp_Object arg, Lisp_Object device)
 {
     XSynchronize(resolve_x_display(device), arg != nil);
@@ -378,14 +378,14 @@ static Lisp_Object x_debug_mode(Lisp_Object arg, Lisp_Object device)
 }
 
 // (default-x-device)
-// Return the X device that is used where none is named, or nil.
+// Return the default X device, or nil.
 static Lisp_Object default_x_device_of_editor()
 {
     return default_x_device;
 }
 
 // (x-display-visual-class &optional DEVICE)
-// Return how the screen of DEVICE shows colours.
+// Return the visual class of the screen of DEVICE.
 // It is `static-gray', `gray-scale', `static-color', `pseudo-color',
 // `true-color' or `direct-color'.
 static Lisp_Object x_display_visual_class(Lisp_Object device)
@@ -399,7 +399,7 @@ static Lisp_Object x_display_visual_class(Lisp_Object device)
 }
 
 // (x-server-vendor &optional DEVICE)
-// Return the name of those who made the X server of DEVICE.
+// Return the name of the vendor of the X server of DEVICE.
 static Lisp_Object x_server_vendor(Lisp_Object device)
 {
     const char* vendor = ServerVendor(resolve_x_display(device));
@@ -408,7 +408,7 @@ static Lisp_Object x_server_vendor(Lisp_Object device)
 
 // (x-server-version &optional DEVICE)
 // Return the version of the X server of DEVICE.
-// It is a list of the two protocol numbers and the vendor's release number.
+// This is a list of the two protocol numbers and the vendor's release number.
 static Lisp_Object x_server_version(Lisp_Object device)
 {
     Display* display = resolve_x_display(device);
@@ -417,7 +417,7 @@ static Lisp_Object x_server_version(Lisp_Object device)
 }
 
 // (x-valid-keysym-name-p KEYSYM)
-// Return t if KEYSYM, a string, names a keysym that the X library knows.
+// Return t if the string KEYSYM is the name of a keysym that the X library knows.
 static Lisp_Object x_valid_keysym_name_p(Lisp_Object keysym)
 {
     check_string(keysym);
@@ -425,7 +425,7 @@ static Lisp_Object x_valid_keysym_name_p(Lisp_Object keysym)
 }
 
 // (x-keysym-on-keyboard-p KEYSYM &optional DEVICE)
-// Return t if some key of DEVICE gives the keysym that the string KEYSYM names, without modifiers.
+// Return t if a key of DEVICE, without modifiers, produces the keysym named by the string KEYSYM.
 static Lisp_Object x_keysym_on_keyboard_p(Lisp_Object keysym, Lisp_Object device)
 {
     const ::device* d = resolve_device_arg(device);
@@ -464,9 +464,9 @@ static Cursor cursor_of_glyph(Lisp_Object glyph, device* d)
 }
 
 // (x-grab-pointer &optional DEVICE CURSOR IGNORE-KEYBOARD)
-// Give all events of the pointer to the selected frame of DEVICE, and keep the pointer in it.
-// CURSOR is a pointer glyph to show meanwhile. With IGNORE-KEYBOARD non-nil,
-// keys wait until the grab ends. Return t if the server agreed.
+// Send all pointer events to the selected frame of DEVICE, and confine the pointer to it.
+// CURSOR is a pointer glyph to show during the grab. With IGNORE-KEYBOARD
+// non-nil, keys wait until the grab ends. Return t if the grab succeeded.
 static Lisp_Object x_grab_pointer(Lisp_Object device, Lisp_Object cursor,
                                   Lisp_Object ignore_keyboard)
 {
@@ -482,7 +482,7 @@ static Lisp_Object x_grab_pointer(Lisp_Object device, Lisp_Object cursor,
 }
 
 // (x-ungrab-pointer &optional DEVICE)
-// End a grab of the pointer on DEVICE; on all X devices when it is t.
+// End the grab of the pointer on DEVICE, or on all X devices if DEVICE is t.
 static Lisp_Object x_ungrab_pointer(Lisp_Object device)
 {
     if (device == t)
@@ -493,8 +493,8 @@ static Lisp_Object x_ungrab_pointer(Lisp_Object device)
 }
 
 // (x-grab-keyboard &optional DEVICE)
-// Give all keys typed on DEVICE to its selected frame.
-// Return t if the server agreed.
+// Send all keys typed on DEVICE to its selected frame.
+// Return t if the grab succeeded.
 static Lisp_Object x_grab_keyboard(Lisp_Object device)
 {
     ::device* d = resolve_x_device(device);
@@ -509,7 +509,7 @@ static Lisp_Object x_grab_keyboard(Lisp_Object device)
 }
 
 // (x-ungrab-keyboard &optional DEVICE)
-// End a grab of the keyboard of DEVICE.
+// End the grab of the keyboard of DEVICE.
 static Lisp_Object x_ungrab_keyboard(Lisp_Object device)
 {
     XUngrabKeyboard(resolve_x_display(device), CurrentTime);
@@ -566,11 +566,11 @@ void x_device_set_methods()
 }
 
 constinit forwarded_variable x_device_variables[] = {
-    // The class that X resources for this program have.
-    // It counts when a display is opened.
+    // The class of this program in X resources.
+    // It is used when a display is opened.
     {"x-quill-application-class", x_quill_application_class},
-    // Command-line arguments for the X toolkit, the program's name first.
-    // When a display is opened, the toolkit takes away those that it knows.
+    // Command-line arguments for the X toolkit, starting with the program's name.
+    // When a display is opened, the toolkit removes those that it knows.
     {"x-initial-argv-list", x_initial_argv_list},
 };
 

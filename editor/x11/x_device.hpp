@@ -7,11 +7,11 @@
 
 extern console_type_ops x_console_ops;
 extern Lisp_Object default_x_device;    // the one opened first, or nil
-extern Lisp_Object x_initial_argv_list; // arguments for the toolkit; it takes away what it knows
+extern Lisp_Object x_initial_argv_list; // arguments for the toolkit, which removes those it knows
 extern Lisp_Object x_quill_application_class;
 
 // The frame widget copies its size resources into specifiers, and the toolbar and scrollbar code
-// copies specifiers into these resources. Each stops while the other is at it.
+// copies specifiers into these resources. Each does nothing while the other one runs.
 extern int frame_resource_setting_depth, frame_specifier_change_depth;
 class x_nested {
     int& depth;
@@ -23,7 +23,7 @@ public:
     x_nested& operator=(const x_nested&) = delete;
 };
 
-device* x_device_from_display(Display* display); // ends the program for one that is not ours
+device* x_device_from_display(Display* display); // ends the program for an unknown display
 device* resolve_x_device(Lisp_Object device);    // nil: the selected one
 Display* resolve_x_display(Lisp_Object device);
 const char* x_application_class();
@@ -37,16 +37,16 @@ template <class Function> void for_each_x_device(Function function)
     });
 }
 
-// All in one question: on distant displays each answer takes its time.
+// Interns all atoms in one request, because each round trip to a remote display takes time.
 struct x_named_atom {
     const char* name;
     Atom& atom;
 };
 void x_intern_atoms(Display* display, std::span<const x_named_atom> table);
 
-// While it lives, errors of requests to DISPLAY are kept instead of reported. Captures do not nest.
+// While it exists, errors of requests to DISPLAY are recorded, not reported. Captures do not nest.
 class x_error_capture {
-    Display* display; // null: it has ended
+    Display* display; // null after the capture ended
 
 public:
     explicit x_error_capture(Display* display);

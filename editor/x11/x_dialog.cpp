@@ -1,5 +1,5 @@
-// Dialog boxes: a question with buttons, over the selected frame. Who asks goes on at once; the
-// answer comes as an event when the user has chosen.
+// Dialog boxes: a question with buttons, over the selected frame. The caller continues at once, and
+// the answer arrives later as an event.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -19,7 +19,7 @@
 #include <string>
 #include <utility>
 
-// ---- Describing it to the widget library
+// ---- Items for the widget library
 
 constexpr int most_buttons = 9;
 
@@ -62,7 +62,7 @@ static void add_item(dialog_tree* tree, Lisp_Object descriptor)
     if (!button_descriptor_to_item(descriptor, item.get(), is_first, true))
         return;
     if (item->type == TEXT_TYPE) {
-        item->name = "value"; // that of its widget
+        item->name = "value"; // the name of its widget
         tree->has_text_field = true;
     } else {
         make_button(tree, item.get());
@@ -112,7 +112,7 @@ static wlib_tree dialog_spec_to_items(Lisp_Object description)
 
 // ---- The answer
 
-// The callback of the text field is called with what the user has typed.
+// Call the callback of the text field with the text that the user typed.
 static void deliver_text(Widget widget, int id)
 {
     wlib_value probe;
@@ -143,10 +143,10 @@ static void x_dialog_selection_callback(Widget widget, int id, void* call_data)
 
 // (popup-dialog-box DBOX-DESC)
 // Show a question with buttons over the selected frame.
-// DBOX-DESC is a list: the question, a string, and one vector for each
-// button, of the form that items of menus have. A nil among them divides
-// those on the left from those on the right. The first vector may describe a
-// text field, with `:style text'; letters that Latin-1 lacks can't be typed there.
+// DBOX-DESC is a list of the question, a string, and one vector for each button,
+// in the form of menu items. A nil separates the buttons on the left from those
+// on the right. With `:style text', the first vector describes a text field,
+// which accepts only the letters of Latin-1.
 static Lisp_Object popup_dialog_box(Lisp_Object description)
 {
     const frame* f = resolve_x_frame(nil);

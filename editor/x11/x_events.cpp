@@ -1,5 +1,5 @@
-// What X events become: keys, buttons and motion become events of the editor; the others that
-// concern a frame are kept as they are, to be acted on when their turn comes (x_magic_events.cpp).
+// Converts X events. Keys, buttons and motion become events of the editor. Other events of a frame
+// are stored, and handled when their turn comes (x_magic_events.cpp).
 
 #include "x11/x_events.hpp"
 
@@ -49,7 +49,7 @@ static bool is_letter(int c)
            (c >= 192 && c <= 254 && c != 215 && c != 223 && c != 247);
 }
 
-// Shift is told only where the keysym does not tell it already.
+// Whether the event needs the Shift modifier, because the keysym does not show it.
 static bool shift_matters(const device* d, const XKeyEvent& key, unsigned state, Lisp_Object keysym)
 {
     const x_keyboard& keyboard = x_data(d)->keyboard;
@@ -76,7 +76,7 @@ static void fill_key(const device* d, const XKeyEvent& key, Lisp_Object keysym, 
     to->key = {keysym, modifiers, in_sequence};
 }
 
-// As on terminals, where each byte of a letter comes as a key.
+// Produce one key event for each byte of the letter, like a terminal.
 static void convert_letter(const device* d, const XKeyEvent& key, const std::string& bytes,
                            Lisp_Object in_sequence, event* to)
 {
@@ -95,7 +95,7 @@ static bool convert_key(device* d, XKeyEvent& key, event* to)
 {
     unsigned state = key.state;
     uint8_t modifiers = modifiers_of(&state, false, x_data(d)->keyboard);
-    key.state = state; // without Caps Lock, where that does not count
+    key.state = state; // without Caps Lock if it has no effect
     bool has_modifier = modifiers & ~modifier_shift;
     if (x_is_modifier_key(key) || x_key_begins_letter(d, &key, has_modifier))
         return false;
@@ -137,7 +137,7 @@ static bool convert_motion(device* d, XMotionEvent motion, event* to)
     frame* f = x_frame_of_window(d, motion.window);
     if (!f)
         return false;
-    // Where the pointer is now: the events may lag behind.
+    // Use the current position of the pointer, because events may be late.
     Window root, child;
     int root_x, root_y, x, y;
     unsigned state;
@@ -158,9 +158,9 @@ static bool convert_motion(device* d, XMotionEvent motion, event* to)
     return true;
 }
 
-// ---- Events that are kept
+// ---- Magic events
 
-// What acting on an event needs of it. The editor's record has no room for a whole X event.
+// The fields needed to handle an event later. The editor's record has no room for a whole X event.
 template <class Function> static void for_each_kept_field(XEvent& e, Function keep)
 {
     auto keep_all = [&](auto&... fields) { (keep(fields), ...); };
@@ -173,7 +173,7 @@ template <class Function> static void for_each_kept_field(XEvent& e, Function ke
     case FocusOut:
         return keep_all(e.xfocus.mode, e.xfocus.detail);
     case Expose:
-    case GraphicsExpose: // its members lie in the same places
+    case GraphicsExpose: // has the same layout
         return keep_all(e.xexpose.x, e.xexpose.y, e.xexpose.width, e.xexpose.height);
     case VisibilityNotify:
         return keep_all(e.xvisibility.state);
@@ -225,7 +225,7 @@ XEvent kept_x_event(const event* e)
     return result;
 }
 
-// Those of maps and configurations may come from the parent window.
+// Return the window that the event is about. xany.window may be its parent.
 static Window concerned_window(const XEvent& e)
 {
     switch (e.type) {
@@ -254,7 +254,7 @@ static bool convert_other(device* d, XEvent& e, event* to)
         add_timestamp_to_focus_offer(d, e.xclient);
     frame* f = x_frame_of_any_window(d, concerned_window(e));
     if (!f && (e.type == PropertyNotify || e.type == DestroyNotify) && d->selected_frame != nil)
-        f = as<frame>(d->selected_frame); // selections are sent through others' windows
+        f = as<frame>(d->selected_frame); // selections are sent through windows of other programs
     if (!f)
         return false;
     to->type_code = event_type_code::magic;
@@ -343,7 +343,7 @@ const char* x_event_type_name(int type)
 }
 
 constinit forwarded_variable x_event_variables[] = {
-    // Non-nil means to obey keys and buttons that other programs sent, not the user.
+    // Non-nil means accept key and button events that other programs send.
     {"x-allow-sendevents", allow_synthetic_events},
 };
 

@@ -1,4 +1,4 @@
-// Events of the X server and what the editor makes of them, and the state of keyboards.
+// Converts events of the X server to editor events, and tracks the state of keyboards.
 #pragma once
 
 #include "console/event.hpp"
@@ -12,8 +12,8 @@
 
 extern XtAppContext x_application_context; // every display is opened in it
 
-// For what the toolkit and redisplay call: an error, or commands in the debugger, would keep them from
-// finishing what they are doing. Returns the error that BODY did not handle, or nil.
+// Run BODY, without errors or the debugger leaving it: for callbacks, whose caller must finish its
+// work. Return the error that BODY did not handle, or nil.
 template <class Body> Lisp_Object error_within(Body body)
 {
     int depth = binding_depth();
@@ -37,8 +37,8 @@ template <class Body> void call_with_errors_as_warnings(Body body)
 
 void x_widget_event_handler(Widget widget, XtPointer closure, XEvent* event, Boolean* go_on);
 void x_queue_event(Lisp_Object event);
-bool x_user_events_wait();                  // there, for the command loop
-void x_poll_for_quit(const device* silent); // null: all displays answer
+bool x_user_events_wait();                  // queued for the command loop
+void x_poll_for_quit(const device* silent); // skips SILENT, a display that does not answer
 void x_queue_user_event(Lisp_Object channel, Lisp_Object function, Lisp_Object object);
 
 // Acts on a magic event (x_magic_events.cpp).
@@ -46,22 +46,22 @@ void x_dispatch_magic_event(event* e);
 
 // ---- Conversion (x_events.cpp)
 
-bool x_event_to_editor_event(XEvent* from, event* to); // false: nothing for the editor
-// A magic event keeps of its X event what acting on it needs.
+bool x_event_to_editor_event(XEvent* from, event* to); // false: the editor ignores the event
+// A magic event stores the parts of its X event that are needed to act on it.
 void keep_x_event(const XEvent& from, event* to);
 XEvent kept_x_event(const event* e);
 const char* x_event_type_name(int type);
-// For what the user does in menus, dialogs and scrollbars, whose keys and buttons the toolkit keeps
-// to itself: selections and the focus are taken with the time of the last key or button.
+// Record the time of the toolkit's last key or button event. Menus, dialogs and scrollbars need
+// this: the editor does not see their events, but claims selections and the focus with their time.
 void x_take_time_from_toolkit(const device* d);
 
 // ---- Keys (x_keys.cpp)
 
-// A character, the symbol of a key, or nil. SIMPLE: nil for keys that have no character.
+// Return a character, the symbol of a key, or nil. SIMPLE: return nil for keys without a character.
 Lisp_Object x_keysym_to_lisp(KeySym keysym, bool simple);
-// For a key that is part of a command: on keyboards of other scripts, its Latin letter.
+// Return the keysym for a key in a command: on keyboards of other scripts, its Latin letter.
 KeySym x_keysym_of_command(const device* d, const XKeyEvent& key, KeySym keysym);
-bool x_is_modifier_key(XKeyEvent key); // what it is with the modifiers that are held down
+bool x_is_modifier_key(XKeyEvent key); // depends on the modifiers that are held down
 KeySym x_keysym_of_key(const device* d, KeyCode key, int column);
 void x_load_keyboard_mapping(device* d);
 void x_rebuild_modifier_masks(device* d);
@@ -71,9 +71,9 @@ void x_sticky_modifier_step(XEvent* event, device* d); // may add modifiers to t
 
 // ---- Letters (x_input_method.cpp)
 
-void x_init_letters(const device* d); // when a display is opened
+void x_init_letters(const device* d); // call when a display is opened
 void x_close_input_method(device* d);
-// True: the key is part of a letter, as accents are that come before it. One that is a command ends
-// what was begun.
+// Return true if the key starts or continues a letter, like an accent before it. A command key
+// cancels an unfinished letter.
 bool x_key_begins_letter(const device* d, XKeyEvent* key, bool is_command);
 KeySym x_look_up_key(const device* d, XKeyEvent* key, std::string* text); // TEXT is in UTF-8

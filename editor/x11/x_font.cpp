@@ -1,4 +1,4 @@
-// Fonts of X displays: their measures, and the full names behind patterns and short names.
+// Fonts of X displays: their sizes, and the full names for patterns and short names.
 
 #include "core/allocate.hpp"
 #include "core/symbols.hpp"
@@ -20,7 +20,7 @@ static bool x_handle_non_fully_specified_fonts;
 
 // ---- Properties of fonts
 
-// The parts of a font's full name, in its order.
+// The parts of a font's full name, in order.
 enum class value_type { name, number };
 constexpr struct {
     const char* name;
@@ -65,7 +65,7 @@ void intern_xlfd_property_atoms(device* d)
     x_intern_atoms(x_display(d), table);
 }
 
-// False: there is no such atom.
+// Return false if there is no such atom.
 static bool atom_name(Display* display, Atom atom, std::string* name)
 {
     char* text = atom ? XGetAtomName(display, atom) : nullptr;
@@ -106,7 +106,7 @@ static Lisp_Object x_font_properties(font_instance* f)
 
 // ---- Full names
 
-// Made of the properties; empty when one is missing.
+// Compose the name from the font's properties. The result is empty if one of them is missing.
 static std::string xlfd_name_from_font_properties(const device* d, const XFontStruct* font)
 {
     std::string name;
@@ -139,7 +139,7 @@ static std::string font_property_name(const device* d, const XFontStruct* font)
     return is_full ? name : "";
 }
 
-// The first font of the server that matches PATTERN, or nothing.
+// Return the server's first font that matches PATTERN, or an empty string.
 static std::string first_match(const device* d, const std::string& pattern)
 {
     int count = 0;
@@ -222,7 +222,7 @@ static bool widths_differ(const XFontStruct* font)
            (x_handle_non_fully_specified_fonts && !font->all_chars_exist);
 }
 
-// Room for all letters. The lines of many fonts are closer: accents on capitals reach into the one above.
+// Make room for all letters. In many fonts, accents on capitals are higher than the font's ascent.
 static void measure_height(font_instance* f, const XFontStruct* font)
 {
     int ascent = font->ascent, descent = font->descent;
@@ -302,7 +302,7 @@ void x_objects_set_methods()
 }
 
 constinit forwarded_variable x_font_variables[] = {
-    // Non-nil means take a font that lacks some characters for one whose characters differ in width.
+    // Non-nil means treat a font that lacks some characters as proportional.
     {"x-handle-non-fully-specified-fonts", x_handle_non_fully_specified_fonts},
 };
 

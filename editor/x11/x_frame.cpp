@@ -1,4 +1,4 @@
-// Frames on X displays: the tree of widgets behind each, its size and its pointer.
+// Frames on X displays: their widgets, sizes and mouse pointers.
 
 #include "x11/x_frame.hpp"
 
@@ -27,7 +27,7 @@ static constinit struct {
         frame_icon_title_format{"frame-icon-title-format"};
 } symbols;
 
-// ---- Which frame is it?
+// ---- Finding frames
 
 frame* x_frame_of_window(const device* d, Window window)
 {
@@ -66,7 +66,7 @@ frame* resolve_x_frame(Lisp_Object frame)
     return f;
 }
 
-// ---- Laying out what the container holds
+// ---- Layout of the container
 
 template <class Function> static void for_each_stacked_child(const frame* f, Function function)
 {
@@ -143,7 +143,7 @@ static bool is_first_x_frame()
     return first;
 }
 
-// The titles that the user wants for this program, until Lisp says otherwise.
+// Take the initial title formats from the user's resources.
 static void read_title_formats(Widget shell)
 {
     static bool done;
@@ -177,7 +177,7 @@ static Widget create_shell(const frame* f, const ::frame* parent)
         ++count;
     };
     add(XtNallowShellResize, True);
-    add(XmNdeleteResponse, XmDO_NOTHING); // the editor gets the message itself
+    add(XmNdeleteResponse, XmDO_NOTHING); // the editor handles the message itself
     add(XtNinput, True);
     add("minWidthCells", 10);
     add("minHeightCells", 1);
@@ -232,7 +232,7 @@ static void x_frame_create_early(frame* f, Lisp_Object props)
     Lisp_Object window_id = plist_lookup(&props, symbols.window_id, true, errb_mode::quiet);
     Lisp_Object popup = plist_lookup(&props, symbols.popup, true, errb_mode::quiet);
     const frame* parent = popup_parent(f, popup);
-    resolve_x_device(f->owner_device); // signals when the display is lost
+    resolve_x_device(f->owner_device); // signals an error if the display is lost
     if (window_id != unbound_marker && window_id != nil)
         signal_error_formatted("support for external widgets was not enabled at compile-time");
     if (device_of(f)->selected_frame == nil)
@@ -328,9 +328,9 @@ static void x_frame_create_middle(frame* f, Lisp_Object)
     refresh_frame_title_and_icon_name(f);
 }
 
-// ---- Showing it
+// ---- Showing a frame
 
-// As the toolkit pops up a shell, but without mapping it.
+// Does what XtPopup does, but does not map the shell.
 static void mark_popped_up(Widget w)
 {
     ShellPart& shell = reinterpret_cast<ShellWidget>(w)->shell;
@@ -349,7 +349,7 @@ static void x_frame_create_late(frame* f)
     Widget shell = data->shell;
     if (data->owns_shell)
         x_shell_set_iconic(shell, frame_part(data->frame_widget).iconic);
-    // Motif would let only the frames that were there have keys, for as long as they live.
+    // Close open menus first, or Motif would never give the new frame any keys.
     xzw_menu_close_open(x_display(f));
     mark_popped_up(shell);
     shell->core.mapped_when_managed = False;
@@ -371,7 +371,7 @@ static void x_frame_create_late(frame* f)
                     PropModeAppend, nullptr, 0);
 }
 
-// ---- The end of a frame
+// ---- Deleting a frame
 
 static bool went_with_its_parent(frame* f)
 {
@@ -484,7 +484,7 @@ static Lisp_Object x_frame_parent(frame* f)
     return parent ? to_lisp(parent) : nil;
 }
 
-// Where there is no text, the window shows the default face's background.
+// Pass a property of the default face to the widget, which shows the background where no text is.
 static void x_frame_default_face(frame* f, Lisp_Object property, Lisp_Object instance)
 {
     Widget w = x_data(f)->frame_widget;

@@ -13,16 +13,16 @@ template <class Predicate> frame* find_x_frame(const device* d, Predicate matche
     }
     return nullptr;
 }
-// Null: of no frame on the device.
-frame* x_frame_of_window(const device* d, Window window);     // where text is drawn
-frame* x_frame_of_any_window(const device* d, Window window); // or one of those around it
-frame* x_frame_of_widget(const device* d, Widget widget);     // or of one that it is in
+// These return null when the window or widget belongs to no frame on the device.
+frame* x_frame_of_window(const device* d, Window window);     // WINDOW: where text is drawn
+frame* x_frame_of_any_window(const device* d, Window window); // or any other window of the frame
+frame* x_frame_of_widget(const device* d, Widget widget);     // WIDGET or a parent is in it
 
 // For the frame widget.
 void x_shell_set_iconic(Widget shell, bool iconic);
 void x_shell_set_size_increments(Widget shell, int width, int height);
 void x_shell_set_size_in_cells(Widget shell, int columns, int rows);
-int x_gravity_at(bool right_edge, bool bottom_edge); // for window managers, which add a frame
+int x_gravity_at(bool right_edge, bool bottom_edge); // keeps that edge in place
 
 // ---- Properties (x_frame_properties.cpp)
 
@@ -33,7 +33,7 @@ bool x_frame_internal_property_p(frame* f, Lisp_Object property);
 Lisp_Object x_frame_list_properties(frame* f);
 void x_frame_set_properties(frame* f, Lisp_Object plist);
 
-// What a geometry specification such as "80x24-0+0" says.
+// A parsed geometry specification, such as "80x24-0+0".
 struct x_geometry {
     int flags; // XValue, YValue, WidthValue, HeightValue, XNegative, YNegative
     int x, y;

@@ -61,13 +61,13 @@ constexpr struct {
     {"top", "y", true},
 };
 
-// ---- Reading them
+// ---- Reading properties
 
 struct window_position {
     int x, y;
 };
 
-// Of the frame that the window manager has put around the shell, when there is one.
+// The position of the window manager's border around the shell, or of the shell if it has none.
 static window_position outermost_window_position(const frame* f)
 {
     if (!XtIsRealized(x_data(f)->shell))
@@ -171,9 +171,9 @@ Lisp_Object x_frame_list_properties(frame* f)
     return result;
 }
 
-// ---- Setting them
+// ---- Setting properties
 
-// Size and position are set together, behind the others.
+// Size and position are set together, after the other properties.
 struct frame_changes {
     bool width_given, height_given, x_given, y_given, border_changed;
     int width, height, x, y;
@@ -315,7 +315,7 @@ void define_x_frame_property_primitives()
 }
 
 constinit forwarded_variable x_frame_variables[] = {
-    // Properties of every new frame on an X display that are not given when it is made.
+    // Default properties of new frames on X displays.
     {"default-x-frame-plist", default_x_frame_plist},
 };
 

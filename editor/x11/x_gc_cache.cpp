@@ -1,5 +1,5 @@
-// Graphics contexts (x_gc_cache.hpp). The one that was not used for the longest time gives way when
-// there are too many.
+// The cache of graphics contexts (x_gc_cache.hpp). When it is full, a new context replaces the
+// least recently used one.
 
 #include "x11/x_gc_cache.hpp"
 
@@ -25,7 +25,7 @@ struct gc_cache_entry {
     gc_cache_key key;
     GC gc;
     uint32_t hash;
-    gc_cache_entry *previous, *next; // from the one used longest ago to that used last
+    gc_cache_entry *previous, *next; // from the least to the most recently used
     gc_cache_entry* same_bucket;
 };
 } // namespace
@@ -40,7 +40,7 @@ struct gc_cache {
 
 // ---- Keys
 
-// Every byte counts, padding too.
+// Includes the padding bytes.
 static uint32_t gc_cache_hash(const gc_cache_key& key)
 {
     uint64_t words[sizeof key / sizeof(uint64_t)], hash = 0;
@@ -62,7 +62,7 @@ static gc_cache_entry*& bucket(gc_cache* cache, uint32_t hash)
     return cache->buckets[hash % bucket_count];
 }
 
-// ---- The list by use
+// ---- The list, in the order of use
 
 static void unlink_entry(gc_cache* cache, gc_cache_entry* entry)
 {

@@ -1,5 +1,5 @@
-// Graphics contexts, kept for as long as they are in use. Who asks for one fills the values with
-// all-ones bytes first, so that equal requests are equal in every byte.
+// A cache of graphics contexts. Callers fill the values with all-ones bytes before they set any,
+// because the cache compares them byte by byte.
 #pragma once
 
 #include "x11/x_headers.hpp"
@@ -9,4 +9,4 @@ struct gc_cache;
 gc_cache* gc_cache_new(Display* display, Drawable drawable);
 GC gc_cache_lookup(gc_cache* cache, const XGCValues& values, unsigned long mask);
 void gc_cache_free(gc_cache* cache);
-void gc_cache_describe(const gc_cache* cache); // on standard error, for debuggers
+void gc_cache_describe(const gc_cache* cache); // on standard error; call it from a debugger

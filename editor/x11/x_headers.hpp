@@ -1,9 +1,9 @@
-// The X library, the toolkit and its widget sets, for x11/ and widgets/ only. Include it behind the
-// editor's own headers: the macros that it leaves are many.
+// The X library, the toolkit and its widget sets. Only x11/ and widgets/ use them. Include this
+// after the editor's own headers, because it defines many macros.
 #pragma once
 
 #include <X11/IntrinsicP.h>
-// Behind the first one.
+// These need the header above.
 #include <X11/CoreP.h>
 #include <X11/ShellP.h>
 #include <X11/StringDefs.h>
@@ -19,7 +19,7 @@
 #include <Xm/PrimitiveP.h>
 #include <Xm/XmP.h>
 
-// Words that the editor uses too become ordinary names.
+// Replace macros whose names the editor uses by ordinary names.
 #undef Always
 #undef Bool
 #undef False
@@ -35,7 +35,6 @@ constexpr int Always = 2; // backing store
 #undef max
 #undef min
 
-// Xt changes the class records of widgets and the resource tables behind them when it first uses
-// them. In a section of their own they do not go into a dumped program, which finds them as they
-// were compiled.
+// Xt modifies the class records and resource tables of widgets when it first uses them. A dumped
+// program must start with the compiled values, so the dump leaves out this section.
 #define WIDGET_CLASS_DATA __attribute__((section(".widget_classes")))

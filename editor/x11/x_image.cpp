@@ -1,5 +1,5 @@
-// Images on X displays: what all formats have in common, files of pictures, and the glyphs that
-// have bitmaps here.
+// Images on X displays: functions for all formats, the search for picture files, and built-in
+// glyphs that are bitmaps here.
 
 #include "x11/x_image.hpp"
 #include "x11/x_lost_display.hpp"
@@ -120,7 +120,7 @@ static int pixel_count(const image_instance* i)
     return i->is_pixmap() && x_data(i) ? x_data(i)->pixel_count : 0;
 }
 
-// The copy of a bitmap gets a pixmap of its own; until then it has the bitmap's.
+// I is a copy that shares the bitmap's data. Give it a pixmap of its own.
 static bool x_colorize_image_instance(image_instance* i, Lisp_Object foreground,
                                       Lisp_Object background)
 {
@@ -232,7 +232,7 @@ static Lisp_Object find_along_xbmlangpath(Lisp_Object name)
     return result;
 }
 
-// The directories that the user's resources name, and where the X libraries keep theirs.
+// Return the directories in the user's resources, then the directory of the X libraries.
 static Lisp_Object default_bitmap_path()
 {
     Lisp_Object path = list_of_one(string_from_zstring("/usr/include/X11/bitmaps"));
@@ -251,7 +251,7 @@ static Lisp_Object default_bitmap_path()
     return nconc_two(nreverse(directories), path);
 }
 
-// Reading a pipe or a device could take for ever.
+// Reading a pipe or a device could block for ever.
 static bool is_regular_file(Lisp_Object name)
 {
     struct stat status;
@@ -331,14 +331,12 @@ void x_glyphs_create_image_formats()
 }
 
 constinit forwarded_variable x_image_variables[] = {
-    // What the names of colours in XPM pictures stand for: a list of elements (NAME FORM).
-    // FORM is evaluated when the picture is read. Its value is a colour
-    // specifier, the name of a colour, or nil, which leaves the picture's own
-    // colour.
+    // The colours for symbolic names in XPM pictures: a list of elements (NAME FORM).
+    // FORM is evaluated when the picture is read. Its value is a colour specifier,
+    // a colour name, or nil, which keeps the picture's own colour.
     {"xpm-color-symbols", xpm_color_symbols},
-    // The directories where files of pictures are looked for.
-    // When it is nil, it is set from the X resource `bitmapFilePath' at the first
-    // search.
+    // The directories that are searched for picture files.
+    // If this is nil, the first search sets it from the X resource `bitmapFilePath'.
     {"x-bitmap-file-path", x_bitmap_file_path},
 };
 
@@ -350,7 +348,7 @@ void register_variables_x_glyphs()
     define_forwarded_variables(x_image_variables);
 }
 
-// ---- Glyphs that are pictures here
+// ---- Glyphs that are bitmaps on X displays
 
 static void show_as_bitmap(Lisp_Object glyph, const x_built_in_bitmap& bitmap)
 {

@@ -1,5 +1,4 @@
-// Bitmaps: the format `xbm', inline or from files, and the small faces of `xface', which mail
-// headers carry.
+// Bitmaps: the format `xbm', and the format `xface' for the small faces in mail headers.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -19,7 +18,7 @@
 
 // ---- Reading files
 
-// The library takes any number for a size.
+// The X library accepts any number as a size.
 static bool is_possible_side(unsigned pixels)
 {
     return pixels >= 1 && pixels <= 32767;
@@ -93,7 +92,7 @@ static Lisp_Object with_hotspot(Lisp_Object alist, const x_hotspot& hotspot)
     return alist;
 }
 
-// READ gives what stands for the picture's file and may add to the alist.
+// READ adds the contents of the picture's file to the alist, and returns it.
 template <class Read>
 static Lisp_Object normalize(Lisp_Object instantiator, Lisp_Object format, Read read)
 {
@@ -151,7 +150,7 @@ static bitmap inline_bitmap(Lisp_Object data)
             as_string(car_of(cdr_of(cdr_of(data)))).data};
 }
 
-// Signals when the server refuses it.
+// Signal an error if the server refuses.
 static Pixmap make_pixmap(Display* display, const bitmap& b, unsigned long foreground,
                           unsigned long background, int depth)
 {
@@ -164,7 +163,7 @@ static Pixmap make_pixmap(Display* display, const bitmap& b, unsigned long foreg
     return pixmap;
 }
 
-// The picture in two colours of the screen.
+// Draw the bitmap in two colours of the screen.
 static void make_color_pixmap(image_instance* image, x_image_data* data, const bitmap& b)
 {
     Display* display = x_image_display(image);
@@ -253,7 +252,7 @@ extern "C" int uncompface(char* text); // in place; the result is a list of hexa
 
 constexpr int face_size = 48, face_word_bits = 16;
 
-// The words begin with the leftmost pixel, which is the lowest bit of a bitmap's byte.
+// The leftmost pixel is the highest bit of a word, but the lowest bit of a byte in a bitmap.
 static std::string bitmap_from_words(const char* words)
 {
     std::string bits(face_size * face_size / 8, '\0');
@@ -269,7 +268,7 @@ static std::string bitmap_from_words(const char* words)
     return bits;
 }
 
-// Faces may have colons of their own.
+// Only this name is removed, because faces may contain colons.
 static const char* without_header_name(const char* text)
 {
     constexpr std::string_view name = "X-Face:";

@@ -1,5 +1,5 @@
-// Mouse pointers from fonts (the image formats `cursor-font' and `font'), and `autodetect', which
-// finds out what a bare string stands for.
+// Mouse pointers from fonts (the image formats `cursor-font' and `font'), and the format
+// `autodetect' for plain strings.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -62,8 +62,8 @@ static void recolor_cursor_if_asked(image_instance* image, Lisp_Object instantia
     p.foreground = x_color_for_image(foreground, image);
     p.background = x_color_for_image(background, image);
     XColor colors[] = {x_cursor_foreground(p.foreground), x_cursor_background(p.background)};
-    // The X library took the cursor from the user's theme, if there is one, and such cursors keep their
-    // colours. When the font is loaded twice, it does not know it for that of the standard cursors.
+    // XCreateFontCursor may return a cursor of the user's theme, which keeps its colours. If the
+    // font is loaded here, the X library does not recognise it, and uses its cursors.
     Display* display = x_image_display(image);
     loaded_font source(display, "cursor", instantiator), mask(display, "cursor", instantiator);
     Cursor colored = XCreateGlyphCursor(display, source.id, mask.id, unsigned(shape),
@@ -94,7 +94,7 @@ static void cursor_font_make_instance(Lisp_Object instance, Lisp_Object instanti
 namespace {
 constexpr int longest_font_name = 1023;
 
-// "FONT name character", then a font and character for the mask, or a character alone.
+// Parses "FONT name character", optionally with a font and character, or a character, for the mask.
 struct cursor_characters {
     char source_font[longest_font_name + 1], mask_font[longest_font_name + 1];
     int source, mask = 0;

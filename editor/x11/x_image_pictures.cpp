@@ -44,10 +44,10 @@ static void check_wanted_type(Lisp_Object instantiator, int mask)
 }
 
 namespace {
-// A pixmap that gets its picture row by row, from the top. Only a band of it is on this side of the
-// connection; and a picture that the server has no room for is refused before it is decoded.
+// A pixmap that is filled row by row, from the top. Only a band of rows is kept in memory. If the
+// server has no room for the picture, the constructor signals an error before anything is decoded.
 class pixmap_in_bands {
-    static constexpr int largest_side = 32767; // places in drawing requests have 16 bits
+    static constexpr int largest_side = 32767; // coordinates in drawing requests have 16 bits
     static constexpr int band_size = 1 << 18;  // bytes
 
     Display* display;
@@ -85,7 +85,7 @@ public:
             signal_error_with_object("Unable to create X image struct", instantiator);
         }
         band->height = std::clamp(band_size / std::max(band->bytes_per_line, 1), 1, height);
-        // The library frees it by the system's name.
+        // The X library frees this with `free'.
         band->data =
             static_cast<char*>(std::malloc(size_t(band->bytes_per_line) * size_t(band->height)));
         if (!band->data) {
@@ -143,12 +143,12 @@ public:
 // ---- JPEG
 
 namespace {
-// The library leaves by a jump when it fails, so every call of it stands in `attempt'.
+// The library reports errors with longjmp, so every call must be inside of `attempt'.
 struct jpeg_decoder : jpeg_decompress_struct {
     jpeg_error_mgr error_manager;
     jpeg_source_mgr source;
     jpeg_progress_mgr progress_manager;
-    std::string bytes; // a collection may move those of the Lisp string
+    std::string bytes; // a copy, because a garbage collection may move the Lisp string
     std::jmp_buf failed;
     char message[JMSG_LENGTH_MAX];
     std::exception_ptr quit;
@@ -169,7 +169,7 @@ struct jpeg_decoder : jpeg_decompress_struct {
             try {
                 quit_check();
                 return;
-            } catch (...) { // it goes on when the library's functions are left
+            } catch (...) { // rethrown after leaving the library's functions
                 decoder->quit = std::current_exception();
             }
             std::longjmp(decoder->failed, 1);
@@ -195,7 +195,7 @@ struct jpeg_decoder : jpeg_decompress_struct {
     jpeg_decoder(const jpeg_decoder&) = delete;
     jpeg_decoder& operator=(const jpeg_decoder&) = delete;
 
-    // Nothing in BODY may need a destructor.
+    // BODY must not need destructors, because longjmp skips them.
     template <class Body> void attempt(Lisp_Object instantiator, Body body)
     {
         if (setjmp(failed) == 0) {
@@ -213,11 +213,11 @@ struct jpeg_decoder : jpeg_decompress_struct {
 
 static void add_jpeg_colors(const jpeg_decoder& decoder, x_color_table& colors)
 {
-    // Without colours all three parts are in the first row.
+    // A grey picture has all three components in the first row.
     auto part = [&](int row, int i) -> int {
         return decoder.colormap[decoder.out_color_components > row ? row : 0][i];
     };
-    // Pictures for printers have four inks; most programs write how much light each lets through.
+    // CMYK pictures have four inks. Most programs store how much light each ink lets through.
     auto light = [&](int row, int i) {
         int ink = part(row, i), black = part(3, i);
         return decoder.saw_Adobe_marker ? ink * black / 255 : (255 - ink) * (255 - black) / 255;
@@ -248,7 +248,7 @@ static void jpeg_make_instance(Lisp_Object instance, Lisp_Object instantiator, L
                            instantiator);
     decoder.attempt(instantiator, [&] {
         decoder.quantize_colors = TRUE;
-        // Choosing the colours that suit the picture best takes room for all of it.
+        // Two passes choose better colours, but need memory for the whole picture.
         constexpr uint64_t most_pixels = 1 << 26;
         decoder.two_pass_quantize =
             uint64_t(decoder.image_width) * decoder.image_height <= most_pixels;
@@ -321,7 +321,7 @@ public:
     int width() const { return file->SWidth; }
     int height() const { return file->SHeight; }
 
-    // Goes to the first image, which must cover the screen. Those behind it are not read.
+    // Go to the first image, which must cover the whole screen. Later images are ignored.
     const ColorMapObject& find_image()
     {
         GifRecordType record = UNDEFINED_RECORD_TYPE;
@@ -352,7 +352,7 @@ public:
 };
 } // namespace
 
-// Every eighth row comes first, then those in the middle between them, and so on.
+// The file has every eighth row first, then the rows in the middle between them, and so on.
 static void put_interlaced_rows(gif_decoder& decoder, pixmap_in_bands& pixmap,
                                 const unsigned long* table)
 {

@@ -1,4 +1,4 @@
-// The image format `xpm': pictures in colours, which may be named by what they are for.
+// The image format `xpm': colour pictures, which may use symbolic names for colours.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -53,7 +53,7 @@ static std::string color_line(const XpmColor& color)
     return line;
 }
 
-// The picture as text without comments and extensions. Each line ends in a carriage return.
+// Return the picture as text, without comments and extensions. Each line ends in a carriage return.
 static std::string text_of_picture(const xpm_file& file)
 {
     std::string values;
@@ -158,7 +158,7 @@ static Lisp_Object xpm_canonicalize(Lisp_Object instantiator, Lisp_Object)
     return alist_to_instantiator(xpm_format.image_format_symbol, alist);
 }
 
-// The colour as it is on the device, or nil.
+// Return the colour instance for VALUE on the device, or nil.
 static Lisp_Object color_of_symbol(Lisp_Object value, const image_instance* image)
 {
     if (is_string(value))
@@ -204,7 +204,7 @@ struct xpm_attributes : XpmAttributes {
 };
 } // namespace
 
-// For the library: 1, or 0 when there is no such colour, or -1 when NAME is none.
+// For the Xpm library. Return 1, 0 if the colour cannot be allocated, or -1 if NAME is invalid.
 static int allocate_color(Display* display, Colormap colormap, char* name, XColor* color, void*)
 {
     if (name && !x_parse_color(display, colormap, name, color))
@@ -223,7 +223,7 @@ static bool is_same_color(const XColor& a, const XColor& b)
     return a.red == b.red && a.green == b.green && a.blue == b.blue;
 }
 
-// Pointers need no cells. Their pixmap has a bit for each pixel, which is set for the first colour.
+// For mouse pointers, which allocate no colours. A pixel of their bitmap is 1 for the first colour.
 static int note_pointer_color(Display* display, Colormap colormap, char* name, XColor* color,
                               void* closure)
 {
@@ -240,7 +240,7 @@ static int free_no_colors(Display*, Colormap, Pixel*, int, void*)
     return True;
 }
 
-// POINTER_COLORS gets those of a pointer, and is null for other images.
+// POINTER_COLORS receives the colours of a mouse pointer, and is null for other images.
 static int make_pixmaps(const image_instance* image, Lisp_Object instantiator, Lisp_Object text,
                         bool monochrome, std::vector<XColor>* pointer_colors,
                         xpm_attributes* attributes)
@@ -274,14 +274,14 @@ static int make_pixmaps(const image_instance* image, Lisp_Object instantiator, L
         data->pixmap = data->mask = None;
         result = XpmNoMemory;
     }
-    // They are not the library's to free.
+    // The library must not free these.
     attributes->colorsymbols = nullptr;
     attributes->numsymbols = 0;
     attributes->valuemask &= ~(unsigned long)XpmColorSymbols;
     return result;
 }
 
-// Pictures that did not get all their colours may have them.
+// Pixmaps may exist even if some colours could not be allocated.
 static void free_pixmaps(Display* display, x_image_data* data)
 {
     for (Pixmap* pixmap : {&data->pixmap, &data->mask}) {

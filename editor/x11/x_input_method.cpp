@@ -1,5 +1,5 @@
-// Letters that are not on a key of their own: accents typed before the letter, and everything outside
-// of ASCII. The X library's tables know what keys give together; here it has no say in where keys go.
+// Letters without a key of their own: accents typed before the letter, and letters outside of
+// ASCII. The X library combines keys by its own tables; other input methods are not used.
 
 #include "core/services.hpp"
 #include "text/letters.hpp"
@@ -14,7 +14,7 @@ void x_init_letters(const device* d)
     x_data(d)->types_utf_8 = locale_is_utf_8();
 }
 
-// The window that the library's tables are asked for; keys never go there.
+// The window for which the library opens its tables. It never gets keys.
 static Window window_of_input_context(Display* display)
 {
     return DefaultRootWindow(display);
@@ -22,7 +22,7 @@ static Window window_of_input_context(Display* display)
 
 static void open_input_method(x_device_data* data)
 {
-    // The library takes its tables by the locale. The editor itself has none.
+    // The library selects its tables by the locale, which the editor does not set otherwise.
     std::string own = std::setlocale(LC_CTYPE, nullptr);
     if (!std::setlocale(LC_CTYPE, "") || !XSupportsLocale())
         std::setlocale(LC_CTYPE, "C.UTF-8");
@@ -39,7 +39,7 @@ static void open_input_method(x_device_data* data)
     std::setlocale(LC_CTYPE, own.c_str());
 }
 
-// Latin-1, and what has its number in Unicode. 0: any other key.
+// Return the letter of a keysym from Latin-1 or with a Unicode value, or 0 for any other key.
 static char32_t letter_of(KeySym keysym)
 {
     constexpr KeySym unicode = 0x1000000;
@@ -48,8 +48,8 @@ static char32_t letter_of(KeySym keysym)
     return is_letter ? char32_t(code) : 0;
 }
 
-// Keys with accents, keys of Khmer and Arabic that stand for two letters, and letters whose keysyms are older than
-// Unicode.
+// Whether a key needs the tables: keys with accents, keys of Khmer and Arabic for two letters, and
+// letters whose keysyms are older than Unicode.
 static bool is_in_tables(XKeyEvent* key)
 {
     constexpr KeySym first_dead = XK_dead_grave, first_function = 0xfe00;
@@ -62,8 +62,8 @@ static bool is_in_tables(XKeyEvent* key)
            page == 0x1001700 || page == 0x100fe00;
 }
 
-// Null: keys have what is on them, and no more. The tables are large, and many users never need them. Nor can
-// everybody wait for them: password stores put a letter on a key for a moment only, and then the next one.
+// Return null if keys need no tables. These are opened late, because they are large, and because
+// some programs put a letter on a key only for a moment: the key must be read before that ends.
 static XIC input_context_for(const device* d, XKeyEvent* key)
 {
     x_device_data* data = x_data(d);

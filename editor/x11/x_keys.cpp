@@ -1,4 +1,4 @@
-// Keyboards: what their keys are called, which modifiers they have, and modifiers that stick.
+// Keyboards: the names of keys, the modifiers, and sticky modifiers.
 
 #include "core/allocate.hpp"
 #include "core/symbols.hpp"
@@ -41,7 +41,7 @@ static void for_each_keysym(const device* d, KeyCode key, Function function)
         function(x_keysym_of_key(d, key, column));
 }
 
-// With Super, the space bar may be the key for the next keyboard layout; alone it is no modifier.
+// With Super, the space bar may switch the keyboard layout; only then it is a modifier key.
 bool x_is_modifier_key(XKeyEvent key)
 {
     char text[8];
@@ -97,11 +97,10 @@ Lisp_Object x_keysym_to_lisp(KeySym keysym, bool simple)
 static bool is_in_other_script(KeySym keysym)
 {
     return (keysym >= 0x400 && keysym < 0x800) || (keysym >= 0xc00 && keysym < 0xf00) ||
-           keysym >= 0x1000370; // by their number in Unicode: Greek and those behind it
+           keysym >= 0x1000370; // Unicode keysyms: Greek and later scripts
 }
 
-// What is on the keys of PC keyboards, from keycode 10 on, where Latin letters are typed: without
-// Shift, and with it.
+// The characters on a Latin PC keyboard, from keycode 10 on: without Shift, and with it.
 constexpr std::string_view latin_keys[] = {
     "1234567890-=\0\0qwertyuiop[]\0\0asdfghjkl;'`\0\\zxcvbnm,./"sv,
     "!@#$%^&*()_+\0\0QWERTYUIOP{}\0\0ASDFGHJKL:\"~\0|ZXCVBNM<>?"sv,
@@ -113,7 +112,7 @@ static char latin_key(const XKeyEvent& key, int shifted)
     return place < latin_keys[shifted].size() ? latin_keys[shifted][place] : '\0';
 }
 
-// What a key without modifiers is in the keyboard's present layout.
+// Return the keysym of a key without modifiers, in the current keyboard layout.
 static KeySym plain_keysym(XKeyEvent key, unsigned keycode)
 {
     char text[8];
@@ -124,8 +123,8 @@ static KeySym plain_keysym(XKeyEvent key, unsigned keycode)
     return keysym;
 }
 
-// Hebrew keyboards have ' where w is on others, and Greek ones ; where q is. Marks that need Shift or AltGr there are
-// meant: they may be on no other key.
+// Hebrew keyboards have ' on the key of w, and Greek ones ; on that of q. Commands then use the
+// letter. But a mark typed with Shift or AltGr stays, because it may be on no other key.
 static bool is_mark_for_letter(const XKeyEvent& key, KeySym keysym)
 {
     constexpr unsigned place_of_a = 38;
@@ -138,7 +137,7 @@ KeySym x_keysym_of_command(const device* d, const XKeyEvent& key, KeySym keysym)
 {
     if (!is_in_other_script(keysym) && !is_mark_for_letter(key, keysym))
         return keysym;
-    int shifted = key.state & ShiftMask ? 1 : 0; // in every second column
+    int shifted = key.state & ShiftMask ? 1 : 0; // each second column is for Shift
     for (int column = shifted; column < x_data(d)->keyboard.keysyms_per_keycode; column += 2) {
         KeySym other = x_keysym_of_key(d, KeyCode(key.keycode), column);
         if (other > XK_space && other <= XK_asciitilde && other != keysym)
@@ -150,7 +149,7 @@ KeySym x_keysym_of_command(const device* d, const XKeyEvent& key, KeySym keysym)
 
 // ---- Which keys are modifiers
 
-constexpr int first_free_modifier = 3; // behind Shift, Lock and Control
+constexpr int first_free_modifier = 3; // after Shift, Lock and Control
 
 static const char* modifier_name(int index)
 {
@@ -164,13 +163,13 @@ template <class... Argument> static void warn(const char* format, const Argument
     queue_warning_formatted(symbols.key_mapping, shared.warning, format, arguments...);
 }
 
-// The modifiers of the editor that a server has under one of its free ones; 0: it has none.
+// The editor's modifiers that a server can assign to one of its free ones. Index 0: not assigned.
 enum named_modifier { meta, super_, hyper, alt, mode_switch, named_modifiers };
 
 struct modifier_search {
     device* d;
     int index[named_modifiers] = {};
-    bool two_keys = false, predefined = false; // what has to be explained
+    bool two_keys = false, predefined = false; // problems to explain to the user
 
     void note_key(int modifier, KeyCode key, KeySym keysym);
     void note_named(named_modifier which, int modifier, KeyCode key, KeySym keysym);
@@ -210,7 +209,7 @@ void modifier_search::note_named(named_modifier which, int modifier, KeyCode key
     index[which] = modifier;
 }
 
-// Both Shift keys together may be Caps Lock. Each of them then gives that in its second column.
+// Both Shift keys together may be Caps Lock. Each of them then has it in its second column.
 static bool has_caps_lock(const device* d, KeyCode key)
 {
     bool result = false;
@@ -369,12 +368,12 @@ void x_load_keyboard_mapping(device* d)
 void x_mapping_action(Widget, XEvent* event, String*, Cardinal*)
 {
     device* d = x_device_from_display(event->xany.display);
-    // What a modifier is called depends on the keysyms of its keys.
+    // The meaning of a modifier depends on the keysyms of its keys.
     if (event->xmapping.request != MappingPointer)
         x_rebuild_modifier_masks(d);
 }
 
-// ---- Sticky modifiers: one that is pressed and released by itself counts for the next key
+// ---- Sticky modifiers: one that is pressed and released alone applies to the next key
 
 static unsigned sticky_mask(const x_keyboard& keyboard, KeySym keysym)
 {
@@ -425,7 +424,7 @@ static void tap_modifier(device* d, const XKeyEvent& key)
 
 static void press_key(x_sticky_modifiers& sticky, const XKeyEvent& key)
 {
-    // A key that repeats comes again at the time of its release.
+    // A repeating key is pressed again at the time of its release.
     if (!sticky.last_key) {
         sticky.last_key = KeyCode(key.keycode);
     } else if (sticky.last_key != key.keycode || key.time != sticky.release_time) {
@@ -457,7 +456,7 @@ void x_sticky_modifier_step(XEvent* event, device* d)
 // ---- Start-up
 
 constinit forwarded_variable x_keyboard_variables[] = {
-    // *Non-nil means that a modifier key counts for the next key also when it was released before.
+    // *Non-nil means that a modifier key applies to the next key even if it was released before.
     {"modifier-keys-are-sticky", modifier_keys_are_sticky},
 };
 

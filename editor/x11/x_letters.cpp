@@ -1,10 +1,10 @@
-// Texts with letters that their fonts lack (x_letters.hpp).
+// Draws text with letters that its font lacks (x_letters.hpp).
 
 #include "x11/x_letters.hpp"
 
 #include <algorithm>
 
-// It ends before a mark that no font has.
+// The letter ends before a combining mark that no font has.
 letter_size first_letter_of_fonts(std::string_view text)
 {
     letter_size letter = first_letter(text);
@@ -65,7 +65,7 @@ void x_string::add_letter(std::string_view letter, int width)
         pixel_width += width;
         gap += width;
     }
-    while (!letter.empty()) { // marks: over its middle
+    while (!letter.empty()) { // combining marks: centred over the letter
         const drawn_letter& mark = other_letters().find(take_character(&letter), cell);
         letters.append({&mark, start + (width - mark.ink_width) / 2 - mark.ink_start});
     }
@@ -89,7 +89,7 @@ void x_string::add(std::string_view text)
         letter_size shown = first_letter_of_fonts(text);
         std::string_view letter = text.substr(0, size_t(shown.bytes));
         if (letter.size() == 1 && size > 1 && (unsigned char)letter[0] >= 128)
-            letter = "?"; // no font has it, or it cannot be seen
+            letter = "?"; // no font has it, or it is invisible
         int width = width_of(letter, shown.columns);
         if (letter.size() == 1)
             add_character(letter[0], width);
@@ -99,7 +99,7 @@ void x_string::add(std::string_view text)
     }
 }
 
-// Those that the server has a copy of take one request.
+// Draw the letters that the server has a copy of with one request.
 void x_string::draw_letters(Drawable target, const XColor& color, int x, int baseline,
                             XRectangle area) const
 {
@@ -109,7 +109,7 @@ void x_string::draw_letters(Drawable target, const XColor& color, int x, int bas
     numbers.clear();
     pieces.clear();
     rest.clear();
-    int end = 0; // of the last one
+    int end = 0; // of the last letter
     for (auto [letter, start] : letters) {
         if (letter->number == 0) {
             if (letter->font)

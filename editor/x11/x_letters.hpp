@@ -1,5 +1,5 @@
-// Text with letters that its font lacks: those beyond Latin-1, and the marks on letters. Drawing it never
-// waits for the server.
+// Draws text with letters that its font lacks: those beyond Latin-1, and letters with combining
+// marks. Drawing never waits for the server.
 #pragma once
 
 #include "core/dynarr.hpp"
@@ -8,13 +8,13 @@
 
 #include <string_view>
 
-// As `first_letter', for displays: what no font has is shown byte by byte.
+// Like `first_letter', but a letter that no installed font has is shown byte by byte.
 letter_size first_letter_of_fonts(std::string_view text);
 
-// What draws LETTER in a text of FONT; null: FONT itself, or nothing does.
+// Return the font that draws LETTER in text of FONT. Null: FONT itself does, or no font has it.
 XftFont* x_font_of_letter(const device* d, XFontStruct* font, std::string_view letter);
 
-// Text on its way to a display. One in static data keeps its room for the next text.
+// A text prepared for drawing. A static object keeps its memory for the next text.
 class x_string {
     struct placed_letter {
         const drawn_letter* letter;
@@ -23,13 +23,13 @@ class x_string {
 
     const device* d = nullptr;
     XFontStruct* font = nullptr;
-    int cell = 0;                     // the width of each of its characters; 0: they differ
-    styled_letters* others = nullptr; // null until a letter is to be found there
+    int cell = 0;                     // the width of every character; 0: they differ
+    styled_letters* others = nullptr; // null until it is needed
     int pixel_width = 0;
     int gap = 0;                   // pixels since the last character
-    Dynarr<char> characters;       // that the font has
-    Dynarr<XTextItem> pieces;      // where they lie
-    Dynarr<placed_letter> letters; // that it lacks
+    Dynarr<char> characters;       // that FONT has
+    Dynarr<XTextItem> pieces;      // runs of characters, with the gaps before them
+    Dynarr<placed_letter> letters; // that FONT lacks
 
     styled_letters& other_letters();
     int width_of(std::string_view letter, int columns);
@@ -52,17 +52,17 @@ public:
         characters.append(character);
         ++pieces[pieces.cur - 1].nchars;
     }
-    void add_letter(std::string_view letter, int width); // with the marks on it
-    void add(std::string_view text);                     // each letter as wide as it is
+    void add_letter(std::string_view letter, int width); // with its combining marks
+    void add(std::string_view text);                     // each letter in its natural width
 
     int width() const { return pixel_width; }
-    // Whether the server can paint the background with the characters: all in one piece, without letters
-    // beside them, and not too many for one request.
+    // Whether one request can draw the text with its background: a single run of at most 255
+    // characters, without other letters.
     bool paints_background() const
     {
         return gap == 0 && pieces.cur == 1 && pieces[0].delta == 0 && characters.cur <= 255;
     }
-    // With BACKGROUND, that of GC is painted, too. AREA is where letters may be; for characters, GC knows.
+    // BACKGROUND: also paint GC's. AREA clips the letters, and GC itself the characters.
     void draw(Drawable target, GC gc, const XColor& color, int x, int baseline, bool background,
               XRectangle area);
 };

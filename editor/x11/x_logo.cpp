@@ -1,4 +1,4 @@
-// The picture that greets the user: the editor's name laid in tiles.
+// The picture on the startup screen: the editor's name, made of tiles.
 
 #include "x11/x_image.hpp"
 

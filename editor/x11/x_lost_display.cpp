@@ -1,5 +1,5 @@
-// What becomes of a display whose connection breaks. Its device can only be deleted when no command
-// runs, so until then nothing may wait for it, and whatever is drawn there goes nowhere.
+// Handles the loss of a display's connection. Its device can be deleted only when no command runs.
+// Until then, nothing may wait for the display, and drawing on it has no effect.
 
 #include "console/event_source.hpp"
 #include "core/quit.hpp"
@@ -11,7 +11,7 @@
 #include "x11/x_events.hpp"
 #include "x11/x_lost_display.hpp"
 
-#include <X11/Xlibint.h> // behind the others
+#include <X11/Xlibint.h> // after the others
 #undef max
 #undef min
 
@@ -37,7 +37,7 @@ static device* device_of_display(Display* display)
     return found;
 }
 
-// Somebody will see a warning.
+// Whether a warning would be visible on another device.
 static bool has_other_screen(device* lost)
 {
     Lisp_Object other = find_other_device(lost, false);
@@ -63,8 +63,8 @@ static void tell_user(Display* display, device* lost, int error)
     }
 }
 
-// The library no longer empties its buffer, and fails when that is full, and when it has no number
-// for a new window.
+// The library does not empty the buffer of a lost display, and fails when it is full. It also fails
+// when it has no identifier for a new window.
 static void discard_requests(Display* display)
 {
     XSetAfterFunction(display, [](Display* display) {
@@ -75,8 +75,8 @@ static void discard_requests(Display* display)
     display->idlist_alloc = [](Display*, XID* ids, int count) { std::fill_n(ids, count, XID(1)); };
 }
 
-// The end of a connection can be read for ever, and the toolkit would do nothing else. All lost
-// displays share one descriptor, since they are never closed: the toolkit may have been left anywhere.
+// A closed connection is always readable, and would keep the toolkit busy. Lost displays share a
+// silent descriptor, and are never closed, because the toolkit may still use them.
 static void silence_connection(Display* display)
 {
     static int silent = eventfd(0, EFD_CLOEXEC);
@@ -99,7 +99,7 @@ static void set_mode(loss_mode mode)
         if (!x_data(d) || !x_data(d)->lost || !x_display(d))
             return;
         any_lost = true;
-        // Without it the library finds out again, and calls the handler.
+        // Without this flag, the library notices the loss again, and calls the handler.
         unsigned long flags = x_display(d)->flags & ~XlibDisplayIOError;
         x_display(d)->flags = current_mode == loss_mode::ask ? flags : flags | XlibDisplayIOError;
     });
@@ -120,11 +120,11 @@ void signal_display_lost()
     signal_error_formatted("The connection to the X server broke");
 }
 
-// Its device can only be deleted when no command runs.
+// The device can be deleted only when no command runs.
 static void delete_later(device* lost)
 {
     for (Lisp_Object rest = lost->frame_list; is_cons(rest); rest = cdr_of(rest))
-        as<frame>(car_of(rest))->visibility = 0; // redisplay passes over them
+        as<frame>(car_of(rest))->visibility = 0; // redisplay skips them
     queue_magic_eval_event([](Lisp_Object device) { device_io_error_delete(device); },
                            to_lisp(lost));
     poke_signal_event_pipe();
@@ -133,13 +133,13 @@ static void delete_later(device* lost)
 static int x_connection_lost_handler(Display* display)
 {
     int error = errno;
-    device* lost = device_of_display(display); // null: it is being opened, or Motif's own
+    device* lost = device_of_display(display); // null: it is being opened, or is Motif's own
     if (!lost || !std::exchange(x_data(lost)->lost, true)) {
         discard_requests(display);
         silence_connection(display);
         if (lost)
             lost->input_descriptor = ConnectionNumber(display);
-        if (lost && x_data(lost)->opened) { // else somebody gets an error
+        if (lost && x_data(lost)->opened) { // otherwise the code that opens it signals an error
             tell_user(display, lost, error);
             delete_later(lost);
         }
@@ -152,11 +152,11 @@ static int x_connection_lost_handler(Display* display)
     return 0;
 }
 
-// Motif goes on to use what it has kept of a closed display, and takes a new one at the same address for
-// the old one. So the library frees nothing, as when the connection breaks.
+// Motif keeps data of a closed display, and uses them for a new display at the same address. So
+// break the connection instead of closing the display: then the library frees nothing.
 void x_end_connection(device* d)
 {
-    x_data(d)->opened = false; // nobody is told of the loss
+    x_data(d)->opened = false; // suppresses the report of the loss
     XSync(x_display(d), False);
     shutdown(ConnectionNumber(x_display(d)), SHUT_RDWR);
     XSync(x_display(d), False);
@@ -166,8 +166,8 @@ extern "C" int (*_XInitDisplayLock_fn)(Display* display);
 
 void x_watch_connections()
 {
-    // Only one thread uses the library. Whoever holds one of its locks may be left, and while it
-    // waits for one server, others are looked at.
+    // Disable the library's locks. Only one thread uses it, a throw may leave code that holds a
+    // lock, and while it waits for one server, the editor polls the others.
     _XInitDisplayLock_fn = nullptr;
     _XLockMutex_fn = _XUnlockMutex_fn = nullptr;
     XSetIOErrorHandler(x_connection_lost_handler);
@@ -180,7 +180,7 @@ void x_guard_dispatching(Display* display)
         inner[type] = XtSetEventDispatcher(display, type, [](XEvent* event) -> Boolean {
             const device* d = device_of_display(event->xany.display);
             if (!d || x_data(d)->lost)
-                return False; // the library had it already
+                return False; // the event was read before the loss
             Boolean dispatched = True;
             x_attempt(loss_mode::ask, [&] { dispatched = inner[event->type & 127](event); });
             set_mode(loss_mode::ignore); // next the toolkit frees destroyed widgets
@@ -190,7 +190,7 @@ void x_guard_dispatching(Display* display)
 
 // ---- Displays that do not answer
 
-// Whether the user gives up a display, or the clock one that is being opened. D may still be null then.
+// Whether the user quits, or opening the display takes too long. In the latter case D may be null.
 static bool is_given_up(const device* d, std::chrono::steady_clock::time_point since)
 {
     auto silence = std::chrono::steady_clock::now() - since;
@@ -200,8 +200,8 @@ static bool is_given_up(const device* d, std::chrono::steady_clock::time_point s
     return quit_flag != nil || (silence > std::chrono::seconds(15) && (!d || !x_data(d)->opened));
 }
 
-// The X library waits for a server in this function, without a limit. It takes a connection that is
-// shut down for a lost one.
+// Replaces the system's function, in which the X library waits for a server without a limit. To
+// give up, shut down the connection, which the library then treats as lost.
 int poll_with_patience(pollfd* descriptors, nfds_t count, int timeout) asm("poll");
 int poll_with_patience(pollfd* descriptors, nfds_t count, int timeout)
 {
@@ -226,7 +226,7 @@ int poll_with_patience(pollfd* descriptors, nfds_t count, int timeout)
     }
 }
 
-// A host that is switched off, or behind a wall, does not even refuse the library's connection.
+// Replaces the system's function. A host that is off or behind a firewall never answers.
 int connect_with_patience(int socket, const sockaddr* address, socklen_t size) asm("connect");
 int connect_with_patience(int socket, const sockaddr* address, socklen_t size)
 {

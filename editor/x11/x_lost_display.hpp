@@ -1,16 +1,16 @@
-// What becomes of calls of the X library and the toolkit when their display's connection breaks.
+// Handles the loss of the connection to an X display.
 //
-// The library may notice that in any call, and the toolkit and Motif would go on without answers and
-// crash. So whatever asks a server runs as an `x_attempt': all functions down to there are left, by a
-// throw. Each operation of the console type tells what its callers see of a loss.
+// Any call of the X library can discover the loss. The toolkit and Motif would then go on without
+// replies and crash. So code that talks to a server runs inside an `x_attempt', and a loss throws
+// out of it. The wrappers below decide what the callers of a console type's operation see.
 #pragma once
 
 #include "lisp/catch.hpp"
 
 enum class loss_mode : uint8_t {
-    ignore, // requests to a lost display do nothing: to free what was there; also outside of all scopes
-    wait, // the same, but a new loss ends the attempt
-    ask,  // each question to a lost display ends the attempt
+    ignore, // requests to a lost display do nothing; for cleaning up, and outside of all scopes
+    wait,   // the same, but a new loss ends the attempt
+    ask,    // a request that needs an answer from a lost display ends the attempt
 };
 
 class x_loss_scope {
@@ -27,7 +27,7 @@ Lisp_Object x_attempt_tag();
 void signal_display_lost();
 void x_end_connection(device* d);
 
-// False: the connection broke.
+// Run WORK. Return false if the connection broke.
 template <class Work> bool x_attempt(loss_mode mode, Work work)
 {
     bool broke;
@@ -78,5 +78,5 @@ template <auto Operation> constexpr auto* unless_lost = x_operation<Operation>::
 template <auto Operation> constexpr auto* error_if_lost = x_operation<Operation>::error_if_lost;
 template <auto Operation> constexpr auto* even_if_lost = x_operation<Operation>::even_if_lost;
 
-void x_guard_dispatching(Display* display); // of its events, too: the toolkit counts how deep it is
-void x_watch_connections();                 // before the first one
+void x_guard_dispatching(Display* display); // catches losses inside of the toolkit's dispatching
+void x_watch_connections();                 // call before the first display is opened

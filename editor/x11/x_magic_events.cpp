@@ -1,5 +1,5 @@
-// Acting on the X events that were kept: focus, visibility, exposure, selections, and messages of
-// the window manager.
+// Handles the X events stored in magic events: focus, visibility, exposure, selections, and
+// messages of the window manager.
 
 #include "console/event_source.hpp"
 #include "core/allocate.hpp"
@@ -28,7 +28,7 @@ void define_x_magic_event_symbols()
 
 // ---- Visibility
 
-// 1: visible; -1: covered by others; 0: not there.
+// 1: visible; -1: covered by other windows; 0: not on the screen.
 static void set_frame_visibility_state(frame* f, int visibility)
 {
     int old = f->visibility;
@@ -70,7 +70,7 @@ static void note_mapped(frame* f, const XMapEvent& e)
     }
 }
 
-// The toolkit does not follow the moves that the window manager makes.
+// The toolkit does not notice when the window manager moves the shell.
 static void note_position(frame* f, const XConfigureEvent& e)
 {
     Widget shell = x_data(f)->shell;
@@ -104,7 +104,7 @@ static void x_on_client_message(frame* f, const XClientMessageEvent& e)
         change_focus(f, true);
 }
 
-// ---- All of them
+// ---- Dispatch
 
 void x_dispatch_magic_event(event* e)
 {
@@ -115,7 +115,7 @@ void x_dispatch_magic_event(event* e)
     switch (x.type) {
     case EnterNotify:
     case LeaveNotify:
-        // The windows inside of the shell tell it too.
+        // Ignore the events of windows inside of the shell.
         if (x.xcrossing.detail != NotifyInferior &&
             x.xcrossing.window == XtWindow(x_data(f)->shell))
             run_hook_with_values(x.type == EnterNotify ? symbols.mouse_enter_frame_hook

@@ -1,5 +1,5 @@
-// What menus, dialogs and scrollbars have in common: the numbers by which the widget library knows
-// them, how one item is described in Lisp, and how a choice comes back to Lisp.
+// Shared by menus, dialogs and scrollbars: their numbers in the widget library, the description of
+// an item in Lisp, and the way in which a choice returns to Lisp.
 
 #include "console/keymap.hpp"
 #include "console/menubar.hpp"
@@ -36,7 +36,7 @@ int next_widget_id()
 
 // ---- Keeping callbacks
 
-// Only the widget library's copy of the items has them.
+// Mark the callbacks, which only the items of the widget library refer to.
 static Lisp_Object popup_data_mark(Lisp_Object x, mark_function mark)
 {
     const popup_data* data = as<popup_data>(x);
@@ -186,7 +186,7 @@ static button_descriptor parse_descriptor(Lisp_Object descriptor)
     return button;
 }
 
-// An item whose form fails is off, and the others are as they would be without it.
+// A form that signals an error counts as nil, and the other items are not affected.
 static bool form_holds(Lisp_Object form)
 {
     if (form == nil || form == t)
@@ -262,7 +262,7 @@ bool button_descriptor_to_item(Lisp_Object descriptor, wlib_value* item, bool al
     return true;
 }
 
-// ---- What was chosen
+// ---- Choices
 
 static Lisp_Object quoted(Lisp_Object x)
 {
@@ -308,7 +308,7 @@ void item_selection_callback(Widget widget, int, void* call_data)
 }
 
 // (popup-up-p)
-// Return t while a menu or a dialog box is up.
+// Return t while a menu or a dialog box is open.
 static Lisp_Object popup_up()
 {
     return box_bool(popup_up_p != 0);

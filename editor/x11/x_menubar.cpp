@@ -1,5 +1,5 @@
-// Menubars and menus that pop up. A menubar usually has only the names of its menus: the rest is
-// put together when the user opens it, and a submenu with a `:filter' when it is opened itself.
+// Menubars and pop-up menus. A menubar usually has only the names of its menus. Items are made when
+// the user opens it, and those of a submenu with a `:filter' when that opens.
 
 #include "console/command_loop.hpp"
 #include "console/menubar.hpp"
@@ -41,8 +41,8 @@ enum class menu_kind { menubar, submenu, popup };
 
 struct menu_conversion {
     menu_kind kind;
-    bool deep;            // with the contents of menus in the menubar
-    bool filters_at_once; // not when a submenu opens
+    bool deep;            // also convert the contents of the menubar's menus
+    bool filters_at_once; // otherwise when the submenu opens
 
     bool convert(Lisp_Object description, wlib_value* item, int depth) const;
     bool convert_list(Lisp_Object description, wlib_value* item, int depth) const;
@@ -78,7 +78,7 @@ struct submenu_options {
 };
 } // namespace
 
-// Returns what comes behind them.
+// Return the rest of the list after the options.
 static Lisp_Object take_submenu_options(Lisp_Object rest, submenu_options* options)
 {
     const auto& keys = gui_item_symbols;
@@ -101,7 +101,7 @@ static Lisp_Object take_submenu_options(Lisp_Object rest, submenu_options* optio
     return rest;
 }
 
-// False: it is left out.
+// Return false if the menu is left out.
 bool menu_conversion::convert_list(Lisp_Object description, wlib_value* item, int depth) const
 {
     bool is_menubar = kind == menu_kind::menubar && depth == 0;
@@ -140,8 +140,8 @@ bool menu_conversion::convert_list(Lisp_Object description, wlib_value* item, in
     return !deep || item->contents != nullptr;
 }
 
-// A mistake in a menubar keeps the user from no other menu, and redisplay from no text. PART, where it
-// is, tells it from others: menubars are made again and again, but a warning of it comes once.
+// An error in one part of a menubar becomes a warning, and affects neither other menus nor
+// redisplay. Menubars are made often, but each PART causes only one warning.
 template <class Body> static void convert_part_of_menubar(Lisp_Object part, Body body)
 {
     Lisp_Object error = error_within(body);
@@ -156,7 +156,7 @@ void menu_conversion::convert_items(Lisp_Object items, wlib_tree* place, bool is
                                     int depth) const
 {
     bool has_partition = false;
-    // Settings that are evaluated twice may have appended a list to itself: it has no end.
+    // The list may be circular: settings that were evaluated twice may have appended it to itself.
     int left = unbox_int(safe_length(items));
     for (; is_cons(items) && left > 0; items = cdr_of(items), --left) {
         Lisp_Object description = car_of(items);
@@ -203,7 +203,7 @@ bool menu_conversion::convert(Lisp_Object description, wlib_value* item, int dep
     return true;
 }
 
-// Null: all of it is left out. The items hold Lisp objects, which a collection could free.
+// Return null if everything is left out. No collection may run, because items hold Lisp objects.
 static wlib_tree menu_descriptor_to_items(Lisp_Object description,
                                           const menu_conversion& conversion)
 {
@@ -236,7 +236,7 @@ static wlib_tree menubar_items(frame* f, Lisp_Object description, bool deep)
 
 static void menubar_pre_activate_callback(Widget widget, int id, void* call_data);
 
-// True: it is to be shown.
+// Return true if the menubar is to be shown.
 static bool build_frame_menubar(frame* f, bool deep, bool is_new)
 {
     if (!is_x_frame(f))
@@ -294,8 +294,8 @@ static void x_update_frame_menubar(frame* f)
         return;
     (visible ? XtManageChild : XtUnmanageChild)(x->menubar);
     x->child_count = 1;
-    // The frame keeps its size: rounded to whole lines, it would lose one whenever the menubar has gone
-    // and come back.
+    // Keep the size of the frame. Rounded to whole lines, it would lose a line whenever the menubar
+    // disappears and returns.
     manager_change_size(x->container, 0, 0);
     shell_update_size_hints(x->shell);
 }
@@ -310,7 +310,7 @@ static void x_free_frame_menubars(frame* f)
     wlib_destroy_all(std::exchange(data->id, 0));
 }
 
-// ---- The user opens it, and closes it with any key
+// ---- Opening the menubar, and closing menus with any key
 
 static XtEventDispatchProc dispatch_key;
 
@@ -337,7 +337,7 @@ static void run_activate_menubar_hook()
     run_hook_symbol(symbols.activate_menubar_hook);
 }
 
-// Lisp may wait, and the menus or their frame may go meanwhile.
+// Lisp may have waited, and the menu or its frame may be gone.
 static bool has_item(int id, wlib_value* item)
 {
     auto is_it = [](wlib_value* known, void* wanted) { return int(known == wanted); };
@@ -375,7 +375,7 @@ static void fill_menus(frame* f, int id, void* call_data)
     });
 }
 
-// A command may wait for a key at another terminal or display: it goes on there.
+// A command may be waiting for a key at another console. Return there after filling the menus.
 static void menubar_pre_activate_callback(Widget widget, int id, void* call_data)
 {
     frame* f = x_frame_of_widget(x_device_from_display(XtDisplay(widget)), widget);
@@ -388,7 +388,7 @@ static void menubar_pre_activate_callback(Widget widget, int id, void* call_data
     call_with_errors_as_warnings([&] { return_from_other_console(before); });
 }
 
-// ---- Menus that pop up
+// ---- Pop-up menus
 
 static int last_popup_selection_id;
 
@@ -425,7 +425,7 @@ static Lisp_Object event_for_popup(Lisp_Object event)
     return event;
 }
 
-// The press that the menu pops up under: EVENT's, or one where the pointer is now.
+// Make the button press for the menu: that of EVENT, or one at the pointer's current position.
 static XEvent make_fake_button_event(const frame* f, Lisp_Object event)
 {
     XEvent result{};

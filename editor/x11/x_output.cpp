@@ -1,5 +1,4 @@
-// Text on X displays: the runes of a line in runs of one face, each with one request, and the text
-// cursor in its forms.
+// Draws text on X displays, one request for each run of a face, and the text cursor.
 
 #include "x11/x_output.hpp"
 
@@ -108,7 +107,7 @@ bool x_shows_text_cursor(window* w)
 }
 
 namespace {
-// What stays the same while a line is drawn.
+// Draws the parts of one line.
 struct line_painter {
     window* w;
     const screen_line& line;
@@ -128,7 +127,7 @@ struct line_painter {
         return {short(left), short(top), (unsigned short)(right - left),
                 (unsigned short)(bottom - top)};
     }
-    // A copy: looking for a face may move the others.
+    // Returns a copy, because looking up a face may move the others.
     face_cache_element cursor_face() const
     {
         return face(face_cache_index_for_face(w, text_cursor_face_object));
@@ -144,7 +143,7 @@ struct line_painter {
     void draw_glyph(const screen_cell& cell) const;
 };
 
-// The vertical band of a cursor as high as the text beside it, within the line.
+// The vertical range of a cursor with the height of the text, limited to the line.
 struct cursor_band {
     int top, height;
 
@@ -158,7 +157,7 @@ struct cursor_band {
     }
 };
 
-// Limits a context to a rectangle for as long as it is needed.
+// Limits a context to a rectangle during its own lifetime.
 class clip_rectangle {
     Display* display;
     GC gc;
@@ -184,7 +183,7 @@ public:
 };
 } // namespace
 
-// What is to be seen of the cursor beyond colours of the text under it.
+// Draw the cursor itself: a bar, a block, or the outline of a block.
 void line_painter::draw_cursor_shape(int x, int y, int width, int height) const
 {
     x_cursor_look look = x_look_of_cursor(w);
@@ -215,13 +214,13 @@ static void begin_string(x_string& string, const font_instance* font)
                  font->is_proportional ? 0 : font->width_px);
 }
 
-// Of what is drawn, and of what is measured for it.
+// One for drawing and one for measuring. They keep their memory for the next text.
 static constinit x_string drawn_string{}, measured_string{};
 
 int x_measure_text(face_cache_element* face, const unsigned char* characters, int count)
 {
     const font_instance* font = as<font_instance>(face->font_inst);
-    if (!x_data(font)) // the display was lost before the font came
+    if (!x_data(font)) // the display was lost before the font was loaded
         return count;
     auto* text = reinterpret_cast<const char*>(characters);
     if (count == 1)
@@ -247,7 +246,7 @@ static int font_number(const XFontStruct* font, Atom property, int otherwise)
                                                                               : otherwise;
 }
 
-// Lines through or below text; Y is the upper one of their rows.
+// Draw a line through or below text. Y is its upper row.
 static void draw_rule(const line_painter& p, GC gc, int x, int width, int y, int thickness)
 {
     thickness = std::min(thickness, p.bottom - y);
@@ -272,7 +271,7 @@ static void draw_attributes(const line_painter& p, const face_cache_element& fac
     }
 }
 
-// What is to be seen of TEXT from START to END. The background is painted as high as the font.
+// Draw the part of TEXT from START to END. The background is painted as high as the font.
 void line_painter::draw_string(const x_text& text, const face_cache_element& colors, int start,
                                int end, bool background) const
 {
@@ -290,7 +289,7 @@ void line_painter::draw_string(const x_text& text, const face_cache_element& col
         };
         int above = line.baseline_y - font->ascent_px, below = line.baseline_y + font->descent_px;
         background = text.string.paints_background();
-        if (background) { // between the two
+        if (background) { // the server paints the part in between
             paint(above, line.baseline_y - x_data(font)->font->ascent);
             paint(line.baseline_y + x_data(font)->font->descent, below);
         } else {
@@ -314,7 +313,7 @@ void line_painter::draw_text(const x_text& text) const
     if (start >= end || !font)
         return;
 
-    // A cursor that lies on other text than its own shines through.
+    // The cursor shows through text that covers it.
     bool crossed = shows_cursor && !text.under_cursor && cursor.width > 0 &&
                    start <= cursor.start && cursor.start < end;
     bool own = shows_cursor && text.under_cursor;
@@ -326,7 +325,7 @@ void line_painter::draw_text(const x_text& text) const
     }
     bool block = cursor_look.focus && cursor_look.bar == 0;
 
-    // The text paints its own background as far as its font reaches.
+    // The text paints its own background, but only as high as its font.
     bool on_picture = !(own && block) && x_background_pixmap(look.bg_pixmap_instance);
     if (on_picture) {
         x_fill_background(w, text.face_index, start, top, end - start, bottom - top);
@@ -375,7 +374,7 @@ void line_painter::draw_blank(const screen_cell& cell) const
         font = face(default_face_index).font_inst;
     const font_instance* f = as<font_instance>(font);
     cursor_band band(*this, f->ascent_px, f->height_px);
-    // What is not in the rune would stay when the cursor leaves it.
+    // Stay inside of the rune: anything beyond it would remain when the cursor leaves.
     draw_cursor_shape(cell.x_pixel, band.top, std::min<int>(f->width_px, cell.pixel_width),
                       band.height);
 }
@@ -429,7 +428,7 @@ void line_painter::draw_glyph(const screen_cell& cell) const
 // ---- Blocks
 
 namespace {
-// Text in one face, and what is drawn of it together.
+// Collects consecutive text in one face, and draws it together.
 class text_run {
     const line_painter& painter;
     int x = 0, face_index = -1; // -1: it is empty

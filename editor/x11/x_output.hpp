@@ -1,6 +1,6 @@
-// Drawing on X displays. Nothing here waits for the server.
+// Draws on X displays. No function here waits for the server.
 //
-// What is drawn lies in the frame's text window; places are pixels of it.
+// Everything is drawn in the frame's text window, and positions are pixels in it.
 #pragma once
 
 #include "display/window.hpp"
@@ -11,8 +11,8 @@
 
 // ---- Graphics contexts (x_output.cpp)
 
-// What it does not tell stays as the server has it. The context is good until others are asked for;
-// who sets clip rectangles takes them away again.
+// Values that are not set keep the server's defaults. The context is valid until the next request.
+// Callers that set clip rectangles must remove them.
 struct x_gc_request {
     Lisp_Object font = nil;
     Lisp_Object foreground = nil, background = nil; // colours, or pixels as integers
@@ -21,12 +21,12 @@ struct x_gc_request {
 GC x_get_gc(const device* d, const x_gc_request& request);
 unsigned long x_pixel_of_color(Lisp_Object color);
 
-// The image behind text of FACE, or null.
+// Return the background image for a face's value, or null.
 const image_instance* x_background_pixmap(Lisp_Object instance);
 
 // ---- Text (x_output.cpp)
 
-// Where the text cursor is on a line, if it is there.
+// The area of the text cursor on a line. Width 0: the cursor is not there.
 struct x_cursor_area {
     int start = 0, width = 0, height = 0;
 };
@@ -34,13 +34,13 @@ struct x_cursor_area {
 class x_string;
 struct x_text {
     x_string& string;
-    int x, width;       // where it is to be seen
+    int x, width;       // the area where it is visible
     int face_index;     // in the window's face cache
-    int offset = 0;     // pixels of its left side that are not shown
+    int offset = 0;     // pixels cut off at its left side
     int clip_start = 0; // nothing is drawn to the left of it
     bool under_cursor = false;
 };
-// CHARACTERS in a face of W. It is good until the next one is asked for.
+// Prepare CHARACTERS in a face of W. The result is valid until the next call.
 x_string& x_string_in_face(const window* w, int face_index, std::string_view characters);
 void x_draw_text(window* w, const screen_line& line, const x_text& text,
                  const x_cursor_area& cursor = {});
@@ -58,11 +58,11 @@ void define_x_output_symbols();
 
 // ---- Pictures, lines, bevels (x_pixmap_output.cpp)
 
-// What is to be seen of an image: from (source_x, source_y) on, at (x, y).
+// The part of an image to draw, which starts at (source_x, source_y), and its position (x, y).
 struct x_image_part {
     int source_x, source_y, width, height, x, y;
 };
-// Through the image's mask, if it has one. The pixels are for bitmaps.
+// Draw through the image's mask, if it has one. The two pixel values are for bitmaps.
 void x_draw_image(frame* f, const image_instance* image, const x_image_part& part,
                   unsigned long foreground, unsigned long background);
 void x_draw_image_cell(window* w, const screen_line& line, const image_instance* image,
@@ -71,11 +71,10 @@ void x_draw_line_cell(window* w, const screen_line& line, const screen_cell& cel
 void x_draw_vertical_divider(window* w, bool clear);
 void x_draw_modeline_bevel(window* w, const screen_line& line);
 
-// The edges of something that stands out by THICKNESS pixels, or with the contexts exchanged is
-// pressed in.
+// Draw the edges of a raised area. Exchange the contexts to draw a sunken one.
 void x_draw_bevel(frame* f, int x, int y, int width, int height, GC top, GC bottom, int thickness);
-// Where TOP or BOTTOM is BACKGROUND it becomes a lighter or darker shade of it; FALLBACK is for
-// screens that have none.
+// Replace TOP or BOTTOM, when it equals BACKGROUND, by a lighter or darker shade. FALLBACK is for
+// screens without shades.
 void x_bevel_shadow_colors(frame* f, unsigned long* top, unsigned long* bottom,
                            unsigned long background, unsigned long fallback);
 
@@ -83,8 +82,8 @@ void x_bevel_shadow_colors(frame* f, unsigned long* top, unsigned long* bottom,
 
 constexpr int x_divider_pixels = 7, x_eol_cursor_pixels = 5;
 
-// With the background of a face of the window.
+// Fill with the background of a face of the window.
 void x_fill_background(window* w, int face_index, int x, int y, int width, int height);
 void x_clear_rectangle(Lisp_Object window_or_frame, int face_index, int x, int y, int width,
                        int height);
-void x_repair_area(frame* f, int x, int y, int width, int height); // the server lost what was there
+void x_repair_area(frame* f, int x, int y, int width, int height); // redraws what the server lost

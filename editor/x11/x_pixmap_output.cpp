@@ -1,5 +1,5 @@
-// What is not text on X displays: images in lines, rules, the dividers between windows, and the
-// bevels of modelines and toolbars.
+// Draws what is not text on X displays: images in lines, horizontal lines, dividers between
+// windows, and the bevels of modelines and toolbars.
 
 #include "x11/x_output.hpp"
 
@@ -12,7 +12,7 @@
 #include <cstdlib>
 #include <cstring>
 
-// Values in which every byte that is not set is the same, as the cache needs them.
+// The cache compares all bytes, so those that are not set must always be the same.
 static XGCValues blank_gc_values()
 {
     XGCValues values;
@@ -93,7 +93,7 @@ void x_draw_image_cell(window* w, const screen_line& line, const image_instance*
     int image_top = top + picture_top_in_line(cell.glyph.glyph, to_lisp(w), line.line_ascent);
     int first = std::clamp(image_top, top, bottom);
     int end = std::clamp(image_top + image->pixmap.height, first, bottom);
-    // The rest shows the background, and so does what a mask leaves out.
+    // Show the background around the image, and where its mask leaves pixels out.
     auto clear = [&](int from, int to) {
         if (from < to)
             x_fill_background(w, cell.face_index, left, from, right - left, to - from);
@@ -158,7 +158,7 @@ void x_draw_vertical_divider(window* w, bool clear)
     int line = left + divider_line_offset;
     fill(face.background(), face.foreground(), line, top, divider_line_pixels, bottom - top);
     if (w->cached[window_value::modeline_shadow_thickness] == box_int(0)) {
-        // Through the flat modeline.
+        // The divider continues through a flat modeline.
         fill(face.background(), face.foreground(), left, bottom, x_divider_pixels, modeline);
         fill(face.foreground(), face.background(), line, bottom, divider_line_pixels, modeline);
     }
@@ -193,7 +193,7 @@ static int brightness(const XColor& color)
     return color.red / 3 + color.green / 3 + color.blue / 3;
 }
 
-// BACKGROUND made lighter or darker by FACTOR; false when the screen cannot show it.
+// Make BACKGROUND lighter or darker by FACTOR. Return false if the screen cannot show the result.
 static bool shade(const frame* f, const XColor& background, double factor, XColor* result)
 {
     auto scaled = [factor](unsigned short part) {
@@ -207,8 +207,8 @@ static bool shade(const frame* f, const XColor& background, double factor, XColo
     return x_alloc_closest_color(display, DefaultColormap(display, DefaultScreen(display)), result);
 }
 
-// The shades of one background stay known, since every modeline wants the same ones. They are never
-// freed: toolbars keep using theirs.
+// Caches the shades of the last background, because all modelines need the same ones. They are
+// never freed, because toolbars keep using them.
 static const x_shades& shades_of(const frame* f, unsigned long background)
 {
     x_shades& known = x_data(device_of(f))->shades;
@@ -247,7 +247,7 @@ void x_bevel_shadow_colors(frame* f, unsigned long* top, unsigned long* bottom,
         *bottom = background;
 }
 
-// For screens that have no shades: every other pixel.
+// A pattern of every other pixel, for screens without shades.
 static Pixmap gray_stipple(device* d)
 {
     x_device_data* data = x_data(d);

@@ -1,5 +1,5 @@
-// What X adds to the editor's records of devices, frames, colours, fonts and images. Each hangs on
-// its record and lives as long as the thing on the display.
+// The X-specific data of devices, frames, colours, fonts and images. Each is attached to the
+// editor's record, and exists as long as the object on the display.
 #pragma once
 
 #include "console/device.hpp"
@@ -20,7 +20,7 @@ struct x_selection_atoms {
         COMPOUND_TEXT;
 };
 
-// In the order of a font's full name.
+// In the order of the fields in a font's full name.
 struct x_font_property_atoms {
     Atom FOUNDRY, FAMILY_NAME, WEIGHT_NAME, SLANT, SETWIDTH_NAME, ADD_STYLE_NAME, PIXEL_SIZE,
         POINT_SIZE, RESOLUTION_X, RESOLUTION_Y, SPACING, AVERAGE_WIDTH, CHARSET_REGISTRY,
@@ -28,7 +28,7 @@ struct x_font_property_atoms {
     Atom bold[5], slanted[4]; // values of WEIGHT_NAME and SLANT
 };
 
-// What the keyboard's keys mean, and which of them the server has bound to its modifier bits.
+// The keysyms of all keys, and the modifier bits that the server assigned to them.
 struct x_keyboard {
     unsigned meta_mask, hyper_mask, super_mask, alt_mask, mode_switch_mask; // 0: there is none
     KeySym lock_keysym;                                                     // Caps_Lock, Shift_Lock
@@ -37,16 +37,15 @@ struct x_keyboard {
     int minimum_keycode, keycode_count, keysyms_per_keycode;
 };
 
-// Modifiers that were tapped, not held, and wait for the next key.
+// Modifier keys that were pressed and released, and apply to the next key.
 struct x_sticky_modifiers {
     unsigned add_mask = 0, down_mask = 0;
     KeyCode last_key = 0;
     Time release_time = 0;
-    bool was_used =
-        false; // the next release is none of a tap: the key that it went with has been taken
+    bool was_used = false; // the quit character was read early: its modifier was not tapped
 };
 
-// A background as the edges of bevels have it.
+// The shades of a background colour, for the edges of bevels.
 struct x_shades {
     bool made, has_light, has_dark;
     unsigned long background;
@@ -55,13 +54,13 @@ struct x_shades {
 
 struct x_device_data {
     Display* display;
-    bool opened; // to the end
-    bool lost;   // the connection broke; the device is about to be deleted
+    bool opened; // completely
+    bool lost;   // the connection broke; the device will be deleted
     Widget application_shell;
     gc_cache* gcs;
-    letter_fonts* letters; // that the fonts of faces and menus lack
+    letter_fonts* letters; // fonts for letters that those of faces and menus lack
     Pixmap gray_stipple;   // made when it is first needed
-    x_shades shades;       // the last ones that were asked for
+    x_shades shades;       // the last ones computed
     Atom WM_PROTOCOLS, WM_DELETE_WINDOW, WM_SAVE_YOURSELF, WM_TAKE_FOCUS, WM_STATE;
     Atom UTF8_STRING, NET_SUPPORTED, NET_ACTIVE_WINDOW, NET_CURRENT_DESKTOP, NET_WM_DESKTOP,
         NET_WM_NAME, NET_WM_ICON_NAME, NET_FRAME_EXTENTS;
@@ -72,10 +71,10 @@ struct x_device_data {
     XIM input_method; // opened for the first key that needs it
     XIC input_context;
     bool has_no_input_method;
-    bool types_utf_8;             // letters outside of ASCII are several bytes
-    Lisp_Object wm_command_frame; // the one that tells session managers how to start the editor
+    bool types_utf_8;             // the locale is UTF-8: a key may produce several bytes
+    Lisp_Object wm_command_frame; // has the property with which session managers start the editor
     Lisp_Object owned_selections; // ((SELECTION VALUE TIME) ...)
-    bool motif_lacks_clipboard;   // what we last offered as clipboard is not in Motif's own
+    bool motif_lacks_clipboard;   // the editor's latest CLIPBOARD is not in Motif's clipboard
     Time mouse_timestamp;         // of the last key, button or pointer event
     Time global_mouse_timestamp;  // of the last key or button event
     Time last_server_timestamp;   // of the last event that has one
@@ -102,19 +101,19 @@ struct x_toolbar_gcs {
 
 struct x_frame_data {
     Widget shell;        // the top-level window
-    Widget container;    // all that is in it
+    Widget container;    // contains everything in the shell
     Widget menubar;      // null: none
     Widget frame_widget; // where text is drawn
-    Widget children[8];  // what the container stacks above the frame widget; the first: the menubar
+    Widget children[8];  // stacked above the frame widget; the first one is the menubar
     int child_count;
     x_toolbar_gcs toolbar_gcs;
     int toolbar_sizes[4];        // as last applied
-    XRectangle toolbar_drawn[4]; // where they are on the screen; width 0: not there
-    char* geometry;              // the last specification that the shell was given
+    XRectangle toolbar_drawn[4]; // where they were drawn; width 0: nowhere
+    char* geometry;              // the last one that the shell was given
     bool fully_visible;
     bool owns_shell;
-    bool size_is_given; // to the text window by what is around it
-    // The size in characters that was asked for last, and what of it the screen had room for.
+    bool size_is_given; // the container is setting the size of the text window
+    // The last size in characters that was requested, and the part that fitted on the screen.
     int wanted_columns, wanted_rows, shown_columns, shown_rows;
 };
 
@@ -142,14 +141,14 @@ struct x_color_data {
 };
 
 struct x_font_data {
-    Lisp_Object truename; // nil until somebody asks
+    Lisp_Object truename; // nil until it is needed
     XFontStruct* font;
 };
 
 struct x_image_data {
     Pixmap pixmap, mask;
     Cursor cursor;
-    unsigned long* pixels; // colours that were allocated for it alone
+    unsigned long* pixels; // colours allocated for this image
     int pixel_count;
 };
 

@@ -1,5 +1,5 @@
-// X resources: what Lisp reads from and adds to the database of a display, the resources for what
-// nobody has set, and how colours among them become pixels.
+// X resources: functions for Lisp to read and extend the database of a display, the editor's
+// default resources, and the conversion of colours to pixels.
 
 #include "x11/x_resources.hpp"
 
@@ -22,7 +22,7 @@ static constinit struct {
         valid_specifier_locale_p{"valid-specifier-locale-p"};
 } symbols;
 
-// ---- What nobody has set
+// ---- Default resources
 
 const char* const x_fallback_resources[] = {
     "Quill.modeline*attributeForeground:\tBlack",
@@ -54,7 +54,7 @@ const char* const x_fallback_resources[] = {
     "*XmText*FontList:\t\t-*-courier-medium-r-*-*-*-120-*-*-*-*-iso8859-*",
     "*XmList*FontList:\t\t-*-courier-medium-r-*-*-*-120-*-*-*-*-iso8859-*",
     "*Dialog*Font:\t\t\t-*-helvetica-bold-r-*-*-*-140-*-*-*-*-iso8859-*",
-    // The keys that dialogs use. Motif asks the server once for each line, and has 34 of its own.
+    // The keys that dialogs use. Motif sends a request for each line, and would have 34 by itself.
     "*defaultVirtualBindings:"
     "osfActivate: <Key>KP_Enter\\n"
     "osfBackSpace: <Key>BackSpace\\n"
@@ -122,7 +122,7 @@ std::string sanitize_resource_name(const char* name)
     return result;
 }
 
-// The device whose display a locale's resources are on; null: there is none.
+// Return the device whose resources apply to LOCALE, or null if there is none.
 static const device* device_of_locale(Lisp_Object locale, Lisp_Object device)
 {
     if (device != nil && !is<::device>(device))
@@ -137,7 +137,7 @@ static const device* device_of_locale(Lisp_Object locale, Lisp_Object device)
     return is_open(device) ? as<::device>(device) : nullptr;
 }
 
-// The locale's name is one part of the path, whatever characters it has.
+// The name of the locale must be one part of the path, so replace separators in it.
 static void add_locale(x_resource_path* path, const char* kind, const char* locale_class,
                        Lisp_Object name)
 {
@@ -260,12 +260,12 @@ static bool is_value_type(Lisp_Object type)
 }
 
 // (x-get-resource NAME CLASS TYPE &optional LOCALE DEVICE NOERROR)
-// Return the X resource NAME of class CLASS, or nil when it is not set.
-// TYPE says what its value is to be: `string', `integer', `natnum', or
-// `boolean', for which the result is the list (t) or (nil). LOCALE is
-// `global', or a buffer, frame or device whose own resource is meant. When
-// the value is not of that TYPE, it is an error; with NOERROR t the result is
-// nil, with any other NOERROR there is a warning too.
+// Return the X resource NAME of class CLASS, or nil if it is not set.
+// TYPE is the type of the value: `string', `integer', `natnum', or `boolean',
+// for which the result is the list (t) or (nil). LOCALE is `global', or a
+// buffer, frame or device with resources of its own. If the value does not have
+// that type, signal an error. With NOERROR t, return nil instead; with any other
+// non-nil value, also show a warning.
 static Lisp_Object x_get_resource(Lisp_Object name, Lisp_Object name_class, Lisp_Object type,
                                   Lisp_Object locale, Lisp_Object device, Lisp_Object no_error)
 {
@@ -301,8 +301,8 @@ static Lisp_Object x_get_resource(Lisp_Object name, Lisp_Object name_class, Lisp
 }
 
 // (x-get-resource-prefix LOCALE &optional DEVICE)
-// Return what the names and the classes of LOCALE's X resources begin with.
-// That is a pair of strings, (NAMES . CLASSES), or nil when there is no X device.
+// Return the prefixes of the names and the classes of LOCALE's X resources.
+// This is a pair of strings, (NAMES . CLASSES), or nil if there is no X device.
 static Lisp_Object x_get_resource_prefix(Lisp_Object locale, Lisp_Object device)
 {
     x_resource_path path = x_locale_resource_path(locale, device);
@@ -370,7 +370,7 @@ Boolean x_string_to_pixel_converter(Display* display, XrmValue* arguments, Cardi
     Screen* screen = *reinterpret_cast<Screen**>(arguments[0].addr);
     Colormap colormap = *reinterpret_cast<Colormap*>(arguments[1].addr);
     const char* name = from->addr;
-    static Pixel result; // where the toolkit has no place for it
+    static Pixel result; // for a toolkit that provides no place
     Pixel pixel;
     bool allocated = false;
     if (std::strcmp(name, XtDefaultBackground) == 0)

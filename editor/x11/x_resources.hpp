@@ -1,23 +1,23 @@
-// The resource database of a display: what users set for their programs.
+// The resource database of a display, where users configure their programs.
 #pragma once
 
 #include "x11/x_records.hpp"
 
 #include <string>
 
-extern const char* const x_fallback_resources[]; // for what nobody has set; ends with null
+extern const char* const x_fallback_resources[]; // defaults of the editor; ends with null
 
-std::string sanitize_resource_name(const char* name); // without what resource names cannot have
-void x_check_geometry_resource(Display* display);     // signals when it would break the toolkit
+std::string sanitize_resource_name(const char* name); // replaces invalid characters
+void x_check_geometry_resource(Display* display);     // signals an error for an invalid one
 
-// The names and classes that the resources of a locale begin with; null: there is no display.
+// The prefixes of the resource names and classes of a locale. DISPLAY is null when there is none.
 struct x_resource_path {
     Display* display;
     std::string names, classes;
 };
 x_resource_path x_locale_resource_path(Lisp_Object locale, Lisp_Object device);
 
-// For the toolkit, which has colours converted by these.
+// The toolkit calls these to convert colour resources.
 Boolean x_string_to_pixel_converter(Display* display, XrmValue* arguments, Cardinal* count,
                                     XrmValue* from, XrmValue* to, XtPointer* closure);
 void x_free_pixel_destructor(XtAppContext application, XrmValue* to, XtPointer closure,

@@ -1,4 +1,4 @@
-// Scrollbars on X displays: one widget for each, and the commands that run when somebody uses it.
+// Scrollbars on X displays: their widgets, and the commands that they run.
 
 #include "x11/x_scrollbar.hpp"
 
@@ -24,7 +24,7 @@
 #include <string>
 #include <utility>
 
-// Where the thumb was when it was last at rest, and what the window then showed at its top.
+// The position of the thumb when it was last at rest, and the window start at that time.
 struct drag_origin {
     int value; // below 0: not known
     int window_start;
@@ -38,8 +38,8 @@ struct x_scrollbar_data {
     Widget widget;
     wlib_scrollbar_values values;
     drag_origin origin;
-    bool changed;     // since the widget was told
-    bool has_backing; // the server was asked to keep its picture
+    bool changed;     // since the widget was updated
+    bool has_backing; // the server was asked to keep its contents
 };
 
 static x_scrollbar_data* x_data(const window_scrollbar_record* s)
@@ -47,7 +47,7 @@ static x_scrollbar_data* x_data(const window_scrollbar_record* s)
     return static_cast<x_scrollbar_data*>(s->data);
 }
 
-// While a thumb is dragged, its size stays.
+// The thumb keeps its size during a drag.
 static bool x_slider_size_frozen, x_vertical_drag_active;
 static int dragged_id; // of its scrollbar, or 0
 
@@ -75,7 +75,7 @@ static constinit struct {
         to_right{"scrollbar-to-right"};
 } symbols;
 
-// ---- All of a frame
+// ---- All scrollbars of a frame
 
 template <class Function> static void for_each_shown_scrollbar(const window* w, Function function)
 {
@@ -115,14 +115,14 @@ static void x_scrollbar_pointer_changed(window* w)
     for_each_shown_scrollbar(w, [=](Widget widget) { apply_pointer(w, widget); });
 }
 
-// ---- What the user does
+// ---- User actions
 
 struct used_scrollbar {
     window* w;
     x_scrollbar_data* data;
 };
 
-// Without a window: it is gone.
+// The window is null if the scrollbar has none any more.
 static used_scrollbar find_scrollbar(Widget widget, int id)
 {
     device* d = x_device_from_display(XtDisplay(widget));
@@ -144,12 +144,12 @@ static drag_origin origin_now(window* w, int value)
     return {value, unbox_int(window_start(to_lisp(w)))};
 }
 
-// The text does not jump when a drag begins, and both ends of the buffer can be reached: each side
-// of the origin has a scale of its own.
+// Each side of the origin has its own scale. So the text does not jump when a drag begins, and both
+// ends of the buffer can be reached.
 static int start_for_drag(const wlib_scrollbar_values& v, const drag_origin& origin, int value)
 {
     double start = origin.window_start;
-    if (value == origin.value - 1) // the same place: the widget has it rounded down
+    if (value == origin.value - 1) // the same position, rounded down by the widget
         return origin.window_start;
     if (value < origin.value)
         start = origin.value <= v.minimum
@@ -230,7 +230,7 @@ static void x_horizontal_scrollbar_callback(Widget widget, int id, void* call_da
 
 // ---- Making and freeing widgets
 
-// The wheel does here what it does over the text.
+// The wheel has the same effect here as over the text.
 static void pass_wheel_to_text(Widget widget, XtPointer, XEvent* event, Boolean*)
 {
     const device* d = x_device_from_display(event->xbutton.display);
@@ -260,7 +260,7 @@ static void x_create_scrollbar(window* w, bool vertical, window_scrollbar_record
     XtAddEventHandler(data->widget, ButtonPressMask, False, pass_wheel_to_text, nullptr);
 }
 
-// When it has gone, nobody tells it that the user does, and it would keep the keyboard.
+// End a drag before the widget disappears: it would not get the release, and keep the keyboard.
 static void let_go(const x_scrollbar_data* data)
 {
     xzw_scrollbar_let_go(data->widget);
@@ -297,7 +297,7 @@ static void x_free_scrollbar(window_scrollbar_record* s)
     s->data = nullptr;
 }
 
-// ---- Bringing them up to date
+// ---- Updating the widgets
 
 static void x_update_scrollbar_values(window* w, window_scrollbar_record* s,
                                       const wlib_scrollbar_values& values)
@@ -362,7 +362,7 @@ static void x_refresh_scrollbar_status(window* w, bool active, int size, window_
     keep_picture(frame_of(w), data);
 }
 
-// ---- Their size changes: the text keeps its own, and the frame grows or shrinks
+// ---- Changes of size: the frame grows or shrinks, and the text keeps its size
 
 static void grow_container(frame* f, frame_value which, Lisp_Object old_value, const char* resource)
 {
@@ -375,7 +375,7 @@ static void grow_container(frame* f, frame_value which, Lisp_Object old_value, c
     Widget container = x_data(f)->container;
     if (XtIsRealized(container)) {
         XtWidgetGeometry request{}, preferred{};
-        f->cached[which] = old_value; // the answer is computed with it
+        f->cached[which] = old_value; // for the following query
         XtQueryGeometry(container, &request, &preferred);
         f->cached[which] = new_value;
         int growth = unbox_int(new_value) - unbox_int(old_value);

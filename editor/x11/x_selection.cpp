@@ -1,4 +1,4 @@
-// Owning selections, answering those who ask for them, and asking others.
+// Owns selections, answers requests for them, and requests those of other programs.
 
 #include "x11/x_selection.hpp"
 
@@ -46,7 +46,7 @@ static void run_hooks(const symbol_global& hook, std::initializer_list<Lisp_Obje
         run_hook_args_with_mode(count, values, hook_mode::all);
 }
 
-// ---- What we own
+// ---- Owned selections
 
 static Lisp_Object entry_of_selection(const device* d, Lisp_Object selection)
 {
@@ -85,8 +85,8 @@ static void x_take_selection(const device* d, Lisp_Object selection, Lisp_Object
         note_owned_selection(d, selection, value, time);
 }
 
-// The user is at another display. Its last event may be old, but what is offered is new; the server
-// grants it always, so that nobody waits for a display that may be far away.
+// For a display other than the selected one. Its last event may be old, so use CurrentTime. The
+// server always accepts that, so there is no need to wait for its answer.
 static void x_take_selection_elsewhere(const device* d, Lisp_Object selection, Lisp_Object value)
 {
     if (d->selected_frame == nil)
@@ -96,7 +96,7 @@ static void x_take_selection_elsewhere(const device* d, Lisp_Object selection, L
     note_owned_selection(d, selection, value, uint32_t(x_data(d)->last_server_timestamp));
 }
 
-// The window that owns a selection takes it along when it goes, and nobody tells us.
+// A selection is lost, without an event, when its window is destroyed. Give it to another frame.
 void x_move_selections(const frame* f)
 {
     const device* d = device_of(f);
@@ -126,7 +126,7 @@ static bool is_integer_pair(Lisp_Object x)
     return is_integer(rest);
 }
 
-// (TYPE . VALUE) or (TYPE VALUE) without the type.
+// Remove the type from (TYPE . VALUE) or (TYPE VALUE).
 static Lisp_Object without_type(Lisp_Object value)
 {
     if (!is_cons(value) || !is_symbol(car_of(value)))
@@ -135,7 +135,7 @@ static Lisp_Object without_type(Lisp_Object value)
     return is_cons(value) && cdr_of(value) == nil ? car_of(value) : value;
 }
 
-// Nil: we do not own it, or have no such form of it.
+// Return nil if the editor does not own the selection, or cannot convert it to TARGET.
 static Lisp_Object x_convert_owned_selection(const device* d, Lisp_Object selection,
                                              Lisp_Object target)
 {
@@ -157,10 +157,10 @@ static Lisp_Object x_convert_owned_selection(const device* d, Lisp_Object select
 }
 
 // (x-fill-motif-clipboard LIMIT)
-// Give Motif's clipboard the text that we offer as `CLIPBOARD', unless it is longer than LIMIT.
-// Motif programs find it there when the editor has ended. This takes dozens of
-// answers of the display, one after the other, and does nothing when the text
-// is there already.
+// Copy the editor's selection `CLIPBOARD' to Motif's clipboard, unless it is longer than LIMIT.
+// Motif programs can then get the text even after the editor has ended. This
+// waits for the display dozens of times, and does nothing if the text is there
+// already.
 static Lisp_Object x_fill_motif_clipboard(Lisp_Object limit)
 {
     check_integer(limit);
@@ -177,8 +177,8 @@ static Lisp_Object x_fill_motif_clipboard(Lisp_Object limit)
         const frame* f = x_frame_of_window(d, owner);
         if (!f)
             return; // another program has just taken it
-        // Motif takes the selection for itself. That must not be for the same window: the toolkit
-        // would go on answering requests.
+        // Motif takes the selection for the window it is given. This must not be the same window,
+        // or the toolkit would continue to answer requests.
         uint32_t time = time_in_entry(entry);
         unless_lost<x_motif_clipboard_copy>(d, XtWindow(x_data(f)->container), text, time);
         XSetSelectionOwner(data->display, data->selection.CLIPBOARD, owner, time);
@@ -186,14 +186,14 @@ static Lisp_Object x_fill_motif_clipboard(Lisp_Object limit)
     return nil;
 }
 
-// ---- Others ask for it
+// ---- Requests from other programs
 
 struct selection_request {
     XSelectionRequestEvent event;
     bool answered;
 };
 
-// None: it is refused.
+// PROPERTY None refuses the request.
 static void send_notify(const XSelectionRequestEvent& request, Atom property)
 {
     XEvent reply{};
@@ -203,21 +203,21 @@ static void send_notify(const XSelectionRequestEvent& request, Atom property)
     reply.xselection.target = request.target;
     reply.xselection.property = property;
     reply.xselection.time = request.time;
-    x_error_capture capture(request.display); // it may be gone
+    x_error_capture capture(request.display); // the requestor may be gone
     XSendEvent(request.display, request.requestor, False, NoEventMask, &reply);
 }
 
-// Items FIRST to END - 1.
+// Write the bytes FIRST to END - 1.
 static void write_for(const XSelectionRequestEvent& request, const x_property_data& data,
                       size_t first, size_t end)
 {
-    x_error_capture capture(request.display); // who asks may be gone
+    x_error_capture capture(request.display); // the requestor may be gone
     x_write_property(request.display, request.requestor, request.property, PropModeReplace, data,
                      first, end);
 }
 
-// False: the one who asks is gone, or hangs. The user has not asked for anything, and need not even
-// know that somebody else has.
+// Return false if the requestor is gone or does not respond. This is no error for the user, who did
+// not start the transfer.
 static bool send_in_pieces(const device* d, const XSelectionRequestEvent& request,
                            const x_property_data& data, size_t piece)
 {
@@ -229,7 +229,7 @@ static bool send_in_pieces(const device* d, const XSelectionRequestEvent& reques
     selection_partner requestor(d, request.requestor, PropertyChangeMask);
     write_for(request, announcement, 0, sizeof total);
     send_notify(request, request.property);
-    // An empty piece is the end.
+    // An empty piece ends the transfer.
     for (size_t first = 0;; first += piece) {
         if (!x_await_property_change(requestor, request.requestor, request.property, PropertyDelete,
                                      x_selection_timeout))
@@ -252,7 +252,7 @@ static bool x_answer_selection_request(const device* d, const XSelectionRequestE
     return true;
 }
 
-// Whatever happens, who asks gets an answer.
+// The requestor gets an answer even after an error.
 static Lisp_Object x_selection_request_unwind(Lisp_Object opaque)
 {
     const auto* request = static_cast<selection_request*>(opaque_pointer(opaque));
@@ -262,7 +262,7 @@ static Lisp_Object x_selection_request_unwind(Lisp_Object opaque)
     return nil;
 }
 
-// The server's time begins anew after 49 days.
+// The server's time wraps around after 49 days.
 static bool is_older(Time time, Lisp_Object entry)
 {
     return time != CurrentTime && int32_t(uint32_t(time) - time_in_entry(entry)) < 0;
@@ -303,7 +303,7 @@ void x_on_selection_clear(XSelectionClearEvent* event)
     run_hooks(symbols.lost_selection_hooks, {selection});
 }
 
-// ---- Asking others
+// ---- Requests to other programs
 
 static struct {
     Window window; // 0: no reply is awaited
@@ -319,7 +319,7 @@ static Lisp_Object stop_waiting_for_reply(Lisp_Object timeout)
     return nil;
 }
 
-// Null: it is the awaited one.
+// Return null if it is the reply that was awaited.
 static const char* complaint_about(const XSelectionEvent& reply)
 {
     if (awaited_reply.window == None)
@@ -339,7 +339,7 @@ void x_on_selection_notify(XSelectionEvent* event)
         awaited_reply.window = None;
 }
 
-// `unbound_marker`: the owner is gone, and another program has the selection now.
+// Return `unbound_marker` if the owner is gone, and another program has the selection now.
 static Lisp_Object x_request_selection(const device* d, Lisp_Object selection, Lisp_Object target,
                                        Time time)
 {
@@ -371,7 +371,7 @@ static Lisp_Object x_request_selection(const device* d, Lisp_Object selection, L
 
 // ---- Primitives
 
-// nil and t are the selections that most programs mean.
+// nil means `PRIMARY', and t means `SECONDARY'.
 static Lisp_Object selection_argument(Lisp_Object selection)
 {
     check_symbol(selection);
@@ -380,8 +380,8 @@ static Lisp_Object selection_argument(Lisp_Object selection)
 
 // (x-own-selection-internal SELECTION-NAME SELECTION-VALUE &optional DEVICE)
 // Offer SELECTION-VALUE to other programs as the selection SELECTION-NAME, and return it.
-// Who asks for it gets what `selection-converter-alist' makes of the value.
-// DEVICE is the display, by default the selected one.
+// `selection-converter-alist' converts the value for programs that request it.
+// DEVICE is by default the selected device.
 static Lisp_Object x_own_selection_internal(Lisp_Object selection, Lisp_Object value,
                                             Lisp_Object device)
 {
@@ -397,14 +397,14 @@ static Lisp_Object x_own_selection_internal(Lisp_Object selection, Lisp_Object v
 }
 
 // (x-get-selection-internal SELECTION-SYMBOL TARGET-TYPE)
-// Return the selection SELECTION-SYMBOL in the form TARGET-TYPE, from whichever program has it.
+// Return the selection SELECTION-SYMBOL in the form TARGET-TYPE, from the program that owns it.
 static Lisp_Object x_get_selection_internal(Lisp_Object selection, Lisp_Object target)
 {
     const device* d = resolve_x_device(nil);
     selection = selection_argument(selection);
     check_symbol(target);
-    // Programs that offer one text end when another one takes the selection, perhaps before they answer.
-    // That may be this one; and others refuse what was asked for before they took it.
+    // The owner may end without an answer when another program takes the selection. Then ask that
+    // one, which may be the editor. Owners refuse requests from before they took the selection.
     for (Time time = x_data(d)->mouse_timestamp;; time = CurrentTime) {
         Lisp_Object value = x_convert_owned_selection(d, selection, target);
         if (value != nil)
@@ -416,9 +416,9 @@ static Lisp_Object x_get_selection_internal(Lisp_Object selection, Lisp_Object t
 }
 
 // (x-disown-selection-internal SELECTION &optional TIMESTAMP)
-// No longer offer the selection SELECTION.
-// Return t if it was ours. TIMESTAMP is the time of the server, (HIGH . LOW);
-// by default that of the last key or button.
+// Give up the selection SELECTION.
+// Return t if the editor owned it. TIMESTAMP is a time of the server, (HIGH .
+// LOW), by default that of the last key or button event.
 static Lisp_Object x_disown_selection_internal(Lisp_Object selection, Lisp_Object timestamp)
 {
     const device* d = resolve_x_device(nil);
@@ -430,13 +430,13 @@ static Lisp_Object x_disown_selection_internal(Lisp_Object selection, Lisp_Objec
     event.selection = lisp_symbol_to_atom(d, selection, false);
     event.time = timestamp == nil ? x_data(d)->mouse_timestamp : cons_to_word(timestamp);
     XSetSelectionOwner(event.display, event.selection, None, event.time);
-    x_on_selection_clear(&event); // the server need not tell us
+    x_on_selection_clear(&event); // the server may send no event
     return t;
 }
 
 // (x-selection-owner-p &optional SELECTION)
-// Return t if this program owns the selection SELECTION.
-// nil stands for `PRIMARY', t for `SECONDARY'.
+// Return t if the editor owns the selection SELECTION.
+// nil means `PRIMARY', and t means `SECONDARY'.
 static Lisp_Object x_selection_owner_p(Lisp_Object selection)
 {
     const device* d = resolve_device_arg(nil);
@@ -445,8 +445,8 @@ static Lisp_Object x_selection_owner_p(Lisp_Object selection)
 }
 
 // (x-selection-exists-p &optional SELECTION)
-// Return t if some program owns the selection SELECTION.
-// nil stands for `PRIMARY', t for `SECONDARY'.
+// Return t if any program owns the selection SELECTION.
+// nil means `PRIMARY', and t means `SECONDARY'.
 static Lisp_Object x_selection_exists_p(Lisp_Object selection)
 {
     const device* d = resolve_x_device(nil);
@@ -457,7 +457,7 @@ static Lisp_Object x_selection_exists_p(Lisp_Object selection)
 }
 
 // (x-selection-reply-timeout-internal ARG)
-// Called when the owner of a selection has taken too long.
+// Stop waiting for the owner of a selection, which has taken too long.
 static Lisp_Object x_selection_reply_timeout_internal(Lisp_Object)
 {
     awaited_reply.window = None;
@@ -478,21 +478,20 @@ constinit primitive x_selection_primitives[] = {
 };
 
 constinit forwarded_variable x_selection_variables[] = {
-    // What other programs get that ask for a selection: an alist of (TARGET .
-    // FUNCTION). TARGET is a symbol, the form that is asked for. FUNCTION is
-    // called with the selection, TARGET and the selection's value. It returns a
-    // string, symbol or integer, a vector of symbols or integers, an integer of
-    // 32 bits as (HIGH . LOW), or one of these behind its type, (TYPE . VALUE);
-    // or nil, when it cannot be had in that form.
+    // An alist of (TARGET . FUNCTION) that converts selections for other programs.
+    // TARGET is a symbol, the requested form. FUNCTION is called with the selection,
+    // TARGET and the value of the selection. It returns a string, symbol or integer,
+    // a vector of symbols or integers, an integer of 32 bits as (HIGH . LOW), or one
+    // of these with its type, (TYPE . VALUE). It returns nil if it cannot convert
+    // the value.
     {"selection-converter-alist", selection_converter_alist},
-    // Functions to call when another program has taken a selection, with the selection.
+    // Functions called with a selection after another program has taken it.
     {"x-lost-selection-hooks", x_lost_selection_hooks},
-    // Functions to call when another program has asked for a selection.
-    // Their arguments are the selection, the form that was asked for, and t if it
-    // was sent.
+    // Functions called after another program has requested a selection.
+    // Their arguments are the selection, the requested form, and t if it was sent.
     {"x-sent-selection-hooks", x_sent_selection_hooks},
-    // *How many seconds to wait for an answer from another program that has a selection.
-    // 0 or less means to wait until there is one.
+    // *How many seconds to wait for an answer from the program that owns a selection.
+    // 0 or less means no limit.
     {"x-selection-timeout", x_selection_timeout},
 };
 

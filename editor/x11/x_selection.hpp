@@ -1,14 +1,14 @@
-// Selections: what this program offers others and gets from them.
+// Selections: offers data to other programs, and gets data from them.
 #pragma once
 
 #include "x11/x_records.hpp"
 
 extern int x_selection_timeout; // seconds; 0: no limit
 
-void x_init_selection_atoms(device* d); // when a display is opened
-void x_move_selections(const frame* f); // to another frame, when this one goes
+void x_init_selection_atoms(device* d); // call when a display is opened
+void x_move_selections(const frame* f); // to another frame, when F is deleted
 
-// Events that concern them.
+// Handlers for events about selections.
 void x_on_selection_request(XSelectionRequestEvent* event);
 void x_on_selection_clear(XSelectionClearEvent* event);
 void x_on_selection_notify(XSelectionEvent* event);

@@ -1,6 +1,5 @@
-// Selections as they travel: Lisp values to and from the typed data of window properties, and the pieces
-// in which large ones are sent. The properties may belong to windows of other programs, which can vanish
-// at any time.
+// Converts selections from Lisp values to typed data of window properties and back, and transfers
+// large ones in pieces. Windows of other programs can disappear at any time.
 
 #include "x11/x_selection_data.hpp"
 
@@ -21,7 +20,7 @@
 #include <iterator>
 #include <vector>
 
-// ---- Atoms. nil and t are the selections that most programs mean.
+// ---- Atoms. nil means `PRIMARY', and t `SECONDARY'.
 
 static void give_events_of_partners_to_editor(Display* display);
 
@@ -160,7 +159,7 @@ template <class Item> static Item item_at(const x_property_data& data, size_t in
     return item;
 }
 
-// One item by itself, several in a vector.
+// Return a single item by itself, and several items in a vector.
 template <class Function>
 static Lisp_Object value_of_items(const x_property_data& data, Function value_of)
 {
@@ -170,13 +169,13 @@ static Lisp_Object value_of_items(const x_property_data& data, Function value_of
     Lisp_Object vector = new_vector_filled(int(count), nil);
     gc_protect guard(vector);
     for (size_t i = 0; i < count; ++i) {
-        quit_check(); // the names of atoms come from the server, one by one
+        quit_check(); // the server is asked for the name of each atom
         as_vector(vector).contents[i] = value_of(i);
     }
     return vector;
 }
 
-// No string or buffer has room for it. Who sends without end is not listened to any longer.
+// No string or buffer can hold it. Stop reading then, because the sender may never end.
 static bool is_too_long(const x_property_data& data)
 {
     return data.items.size() > size_t(most_positive_integer);
@@ -217,7 +216,7 @@ Lisp_Object x_simplify_selection_value(Lisp_Object value)
     return copy;
 }
 
-// ---- Reading and writing. The X library has items of 32 bits as longs.
+// ---- Reading and writing. The X library stores items of 32 bits as longs.
 
 size_t x_transfer_size(Display* display)
 {
@@ -255,7 +254,7 @@ bool x_read_property(Display* display, Window window, Atom property, bool then_d
         if (received)
             XFree(received);
         if (count == 0)
-            break; // it vanished meanwhile, or is empty
+            break; // it disappeared meanwhile, or is empty
         if (is_too_long(*data)) {
             if (then_delete)
                 XDeleteProperty(display, window, property);
@@ -288,7 +287,7 @@ selection_partner::selection_partner(const device* d, Window window, long events
     : next(first), window(window), d(d)
 {
     first = this;
-    // The toolkit chooses the events of windows that are its own.
+    // The toolkit selects the events of its own windows.
     if (window == None || XtWindowToWidget(x_display(d), window))
         return;
     x_error_capture capture(x_display(d));
@@ -319,7 +318,7 @@ bool selection_partner::has_successor(Atom selection) const
     if (!is_gone())
         return false;
     Window now = XGetSelectionOwner(x_display(d), selection);
-    // Another one can have got the same number, but a window that could not be watched may still be there.
+    // A new window may have the same number, but one that could not be watched may still exist.
     return now != None && (is_watched || now != window);
 }
 
@@ -340,7 +339,7 @@ struct property_wait {
     int state;
     const selection_partner& partner;
     property_wait* next;
-    int patience = 0; // the timeout after which others come first; 0: none
+    int patience = 0; // the timeout after which this wait ends if others wait; 0: none
     bool over = false;
 
     ~property_wait();
@@ -396,7 +395,7 @@ bool x_await_property_change(const selection_partner& partner, Window window, At
     return wait.over;
 }
 
-// An answer that came too late stays with its sender, who sends the next piece when this is deleted.
+// Delete an answer that came too late. Its sender waits for that before it sends the next piece.
 static void drop_late_answer(const XPropertyEvent& event)
 {
     const device* d = x_device_from_display(event.display);
@@ -414,8 +413,8 @@ void x_on_property_notify(XPropertyEvent* event)
     drop_late_answer(*event);
 }
 
-// The toolkit drops events of windows that it does not know, but the properties of other programs'
-// windows, and their end, matter as long as something is sent through them.
+// The toolkit drops the events of unknown windows. But while a selection is transferred, the editor
+// needs to know when properties of the other program's window change, and when that is destroyed.
 static XtEventDispatchProc dispatch_known_event;
 
 static Boolean dispatch_event_of_partner(XEvent* event)
@@ -438,8 +437,8 @@ static void give_events_of_partners_to_editor(Display* display)
 
 // ---- Reading a selection
 
-// The owner sends it in pieces, each when the one before has been deleted. An empty one is the end.
-// False: it has broken off.
+// The owner sends the next piece when the last one was deleted, and an empty piece at the end.
+// Return false if the transfer was broken off.
 static bool x_read_incr_transfer(const selection_partner& owner, Window window, Atom property,
                                  x_property_data* result)
 {
@@ -471,7 +470,7 @@ Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window windo
     if (!found && XGetSelectionOwner(x_display(d), selection) == None)
         signal_error_with_object("no selection", atom_to_lisp_symbol(d, selection));
     static const char refused[] = "selection owner couldn't convert";
-    if (found) // it has begun to
+    if (found) // it began to send pieces
         signal_error_with_two_objects(refused, target,
                                       atom_to_lisp_symbol(d, x_data(d)->selection.INCR));
     signal_error_with_object(refused, target);

@@ -1,12 +1,12 @@
-// Selections travel as properties of windows. These are the rules between Lisp values and the data
-// of properties, and the ways to read and write them.
+// Programs exchange selections as properties of windows. This file converts Lisp values to property
+// data and back, and reads and writes the properties.
 #pragma once
 
 #include "x11/x_records.hpp"
 
 #include <string>
 
-// ITEMS holds one byte, two or four for each item, by the format, in the order of this machine.
+// ITEMS holds 1, 2 or 4 bytes for each item, depending on the format, in native byte order.
 struct x_property_data {
     Atom type = None;
     int format = 8; // bits of an item
@@ -16,24 +16,24 @@ struct x_property_data {
 };
 
 Atom lisp_symbol_to_atom(const device* d, Lisp_Object symbol, bool only_if_exists);
-Lisp_Object atom_to_lisp_symbol(const device* d, Atom atom); // nil: there is none
+Lisp_Object atom_to_lisp_symbol(const device* d, Atom atom); // nil when there is none
 x_property_data x_lisp_to_property_data(const device* d, Lisp_Object value);
 Lisp_Object x_property_data_to_lisp(const device* d, const x_property_data& data);
-// What a program in the editor wants to see of a value that was made for others.
+// Simplify a value: small numbers become integers, a vector of one element becomes that element.
 Lisp_Object x_simplify_selection_value(Lisp_Object value);
 
-size_t x_transfer_size(Display* display); // the most bytes that one request carries
+size_t x_transfer_size(Display* display); // the most bytes in one request
 
-// False: there is no such property.
+// Return false when there is no such property.
 bool x_read_property(Display* display, Window window, Atom property, bool then_delete,
                      x_property_data* data);
-// ITEMS FIRST to END - 1, in bytes. MODE: PropModeReplace, PropModeAppend.
+// Write the bytes FIRST to END - 1 of ITEMS. MODE is PropModeReplace or PropModeAppend.
 void x_write_property(Display* display, Window window, Atom property, int mode,
                       const x_property_data& data, size_t first, size_t end);
 
-// The program that a selection goes to or comes from, while that lasts. It can end at any time.
+// The other program during the transfer of a selection. It can exit at any time.
 class selection_partner {
-    static selection_partner* first; // those that there are, newest first
+    static selection_partner* first; // all partners, newest first
 
     selection_partner* next;
     const Window window;
@@ -42,28 +42,28 @@ class selection_partner {
 public:
     const device* const d;
 
-    // EVENTS of its window are asked for too.
+    // EVENTS: more events to select on its window.
     selection_partner(const device* d, Window window, long events);
     ~selection_partner();
     selection_partner(const selection_partner&) = delete;
     selection_partner& operator=(const selection_partner&) = delete;
 
-    bool is_gone() const;                      // it, or the display
-    bool came_between() const { return next; } // something is sent or received that waits for this
-    // It is gone, and another program has SELECTION now.
+    bool is_gone() const;                      // the program or the display
+    bool came_between() const { return next; } // an older transfer waits for this one
+    // Whether the program is gone and another one owns SELECTION now.
     bool has_successor(Atom selection) const;
     static bool exists() { return first; }
     static void note_destroyed(const XDestroyWindowEvent& event);
 };
 
-// Reads what the owner of a selection has put there. If it has not, the result is `unbound_marker`
-// when the owner has a successor, who can be asked in its place; else this signals an error.
+// Read the value that the owner of a selection put there. If there is none, return `unbound_marker`
+// when the owner has a successor to ask instead; otherwise signal an error.
 Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window window, Atom property,
                                     Lisp_Object target, Atom selection);
 
-// Until the partner writes a property (PropertyNewValue) or deletes it (PropertyDelete). False: it
-// is gone, or has done nothing for PATIENCE seconds (0: no limit) and keeps the user or another
-// program waiting. The user can quit.
+// Wait until the partner writes a property (PropertyNewValue) or deletes it (PropertyDelete).
+// Return false if the partner is gone, or was idle for PATIENCE seconds (0: no limit) while the
+// user or another program waits. The user can quit.
 bool x_await_property_change(const selection_partner& partner, Window window, Atom property,
                              int state, int patience = 0);
 

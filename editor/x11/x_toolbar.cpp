@@ -130,7 +130,7 @@ static void draw_picture(frame* f, const image_instance* image, const toolbar_ar
 
 static void draw_caption(window* w, Lisp_Object string, const toolbar_area& inside)
 {
-    // The faces may have been forgotten since the window was drawn.
+    // The face cache may have been reset since the window was drawn.
     const font_instance* font =
         face_cache_font(w, face_cache_index_for_face(w, default_face_object));
     int spare = inside.height - font->ascent_px - font->descent_px;
@@ -212,7 +212,7 @@ static void place_button(frame* f, toolbar_button* b, const toolbar_area& area)
     b->dirty = false;
 }
 
-// All that a toolbar takes from the windows; its buttons leave the outermost pixels free.
+// The whole area that a toolbar takes from the windows. Its buttons leave the outer pixels free.
 static XRectangle whole_area(frame* f, toolbar_position position)
 {
     toolbar_rectangle r = frame_toolbar_rectangle(f, position, false);
@@ -276,7 +276,7 @@ static void x_draw_frame_toolbars(frame* f)
             x_draw_toolbar(f, position);
 }
 
-// ---- What the server lost
+// ---- Repairs
 
 static bool overlap(int start, int length, int other_start, int other_length)
 {
@@ -306,7 +306,7 @@ static void x_redraw_all_toolbars(frame* f)
         x_repair_toolbars(f, 0, 0, f->px_width, f->px_height);
 }
 
-// ---- Their size changes: the text keeps its own, and the frame grows or shrinks
+// ---- Changes of size: the frame grows or shrinks, and the text keeps its size
 
 static void fit_container(frame* f, toolbar_position position, int old_size, int new_size,
                           Lisp_Object old_visibility)

@@ -1,5 +1,5 @@
-// What frames and the window manager tell each other: names and protocols, which frame has the focus,
-// which are in front, on other desktops or icons.
+// Communication with the window manager: the names and protocols of frames, the focus, the stacking
+// order, desktops and icons.
 
 #include "x11/x_window_manager.hpp"
 
@@ -56,7 +56,7 @@ static void set_wm_command(const frame* f)
     x_data(device_of(f))->wm_command_frame = to_lisp(f);
 }
 
-// The property has to be on some frame as long as there is one.
+// As long as there are frames, one of them must have the property.
 void x_move_wm_command(const frame* f)
 {
     x_device_data* device = x_data(device_of(f));
@@ -83,8 +83,8 @@ static void x_set_wm_protocols(const frame* f)
 
 struct shell_text {
     const char *resource, *encoding;
-    Atom old_name;             // of the property that has it in Latin-1, for old window managers
-    Atom x_device_data::*name; // of the property that has it in UTF-8
+    Atom old_name;             // of the property with the text in Latin-1, for old window managers
+    Atom x_device_data::*name; // of the property with the text in UTF-8
 };
 constexpr shell_text title_text{"title", "titleEncoding", XA_WM_NAME, &x_device_data::NET_WM_NAME};
 constexpr shell_text icon_name_text{"iconName", "iconNameEncoding", XA_WM_ICON_NAME,
@@ -96,7 +96,7 @@ static void set_text_property(const frame* f, Atom name, Atom type, const std::s
                     reinterpret_cast<const unsigned char*>(text.data()), int(text.size()));
 }
 
-// The shell has written the old property, but with the text's bytes as they are.
+// The shell has set the old property, but to the unconverted bytes of the text.
 static void publish_shell_text(const frame* f, const shell_text& which)
 {
     const x_device_data* device = x_data(device_of(f));
@@ -122,7 +122,7 @@ void x_introduce_to_window_manager(const frame* f)
     x_set_wm_protocols(f);
 }
 
-// Nothing, if the window manager does not tell or has not seen the frame yet.
+// The result is 0 if the window manager does not give the sizes, or does not know the frame yet.
 x_borders x_borders_around(const frame* f)
 {
     if (!XtIsRealized(x_data(f)->shell))
@@ -167,7 +167,7 @@ static void tell_window_manager(const device* d, Window window, Atom message, lo
     XFlush(x_display(d));
 }
 
-// Shows a frame that is on another desktop or an icon. False: this window manager cannot be asked.
+// Show a frame that is on another desktop or an icon. False: the window manager cannot do that.
 static bool activate_frame(const frame* f)
 {
     constexpr uint32_t on_all_desktops = 0xffffffff;
@@ -197,7 +197,7 @@ static bool x_frame_focus(frame* f)
     if (!XtIsRealized(x_data(f)->shell))
         return true;
     Display* display = x_display(f);
-    XGrabServer(display); // nobody unmaps it meanwhile
+    XGrabServer(display); // keeps other programs from unmapping it meanwhile
     XWindowAttributes attributes;
     Window focus;
     int revert_to;

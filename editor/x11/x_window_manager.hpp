@@ -1,14 +1,14 @@
-// What the window manager is told of a frame.
+// Informs the window manager about frames.
 #pragma once
 
 #include "x11/x_records.hpp"
 
-void x_introduce_to_window_manager(const frame* f); // once its shell has a window
-void x_move_wm_command(const frame* f);             // to another frame, when this one goes
+void x_introduce_to_window_manager(const frame* f); // call once its shell has a window
+void x_move_wm_command(const frame* f);             // to another frame, when F is deleted
 
 struct x_borders {
-    Dimension width, height; // both sides together
+    Dimension width, height; // sum of both sides
 };
-x_borders x_borders_around(const frame* f); // with its title
+x_borders x_borders_around(const frame* f); // includes the title bar
 void x_window_manager_set_methods();
 void define_window_manager_symbols();

@@ -1,6 +1,5 @@
-// The event source of the editor for X displays. The toolkit's main loop watches the displays, the
-// descriptors of terminals and processes, and timeouts; what comes of it waits here until the
-// command loop asks.
+// The event source for X displays. The toolkit's main loop watches the displays, the descriptors of
+// terminals and processes, and timeouts. The resulting events wait here for the command loop.
 
 #include "console/event_source.hpp"
 #include "core/allocate.hpp"
@@ -28,7 +27,7 @@
 XtAppContext x_application_context;
 
 static struct {
-    Lisp_Object head, tail; // converted events, in the order in which they came
+    Lisp_Object head, tail; // converted events, oldest first
 } x_dispatch_queue;
 
 void x_queue_event(Lisp_Object event)
@@ -83,7 +82,7 @@ static void x_input_ready_callback(XtPointer closure, int* descriptor, XtInputId
     auto* w = static_cast<watched_descriptor*>(closure);
     if (!has_input(*descriptor))
         return;
-    // Where the toolkit itself waits for an event of the server, it would see nothing else.
+    // Stop watching it, or the toolkit would see nothing else while it waits for the server.
     XtRemoveInput(w->input);
     w->ready = true;
     ++ready_count(*w);
@@ -159,7 +158,7 @@ struct x_timer_node {
     XtIntervalId interval;
     x_timer_node* next;
 };
-static x_timer_node *pending_timers, *completed_timers; // the latter are not delivered yet
+static x_timer_node *pending_timers, *completed_timers; // the latter were not delivered yet
 static int last_timer_id;
 
 static bool unlink_timer(x_timer_node** chain, const x_timer_node* node)
@@ -205,7 +204,7 @@ static void x_remove_timeout(int id)
         }
 }
 
-static bool timer_was_last; // then it is the processes' turn: a slow timer may always be late
+static bool timer_was_last; // then processes come first, or slow timers would block them
 
 static void take_completed_timer(event* e)
 {
@@ -246,7 +245,7 @@ static bool take_terminal_key(event* e)
         take_ready(w);
         if (read_key_event_from_fd(e, as<console>(w.source), descriptor))
             return true;
-        ++signal_wakeups; // the terminal may be gone: the command loop has to see to that
+        ++signal_wakeups; // the terminal may be gone, which the command loop must handle
     }
     return false;
 }
@@ -270,7 +269,7 @@ static void x_next_event(event* e)
         } else if (completed_timers) {
             return take_completed_timer(e);
         } else if (signal_wakeups > 0) {
-            // Lets the command loop come round to what the signal was about.
+            // An event without effect, after which the command loop handles the signal.
             signal_wakeups = 0;
             e->type_code = event_type_code::eval;
             e->eval = {intern_zstring("identity"), nil};
@@ -286,7 +285,7 @@ static void x_next_event(event* e)
     deallocate_event(first);
 }
 
-// ---- Is there something?
+// ---- Pending input
 
 static bool queue_has_event(bool user_only)
 {
@@ -327,7 +326,7 @@ struct quit_search {
     bool critical;
 };
 
-// -1: the key has no character.
+// Return -1 if the key has no character.
 static int character_of_key(XKeyEvent key)
 {
     if (key.state & ControlMask)
@@ -363,7 +362,7 @@ static Bool x_quit_char_predicate(Display*, XEvent* event, XPointer argument)
     int quit_char = as<console>(search->d->console)->quit_char;
     if (character == quit_char)
         return True;
-    // With Shift it quits what does not let itself be quit otherwise.
+    // With Shift, it also quits code that prevents normal quitting.
     search->critical = control && (character & 31) == quit_char;
     return search->critical;
 }
@@ -387,7 +386,7 @@ static void look_for_quit_on_display(const device* d)
         quit_flag = search.critical ? Lisp_Object(shared.critical) : t;
         quitting_console = d->console;
         x_data(d)->sticky = {.was_used = true};
-        // The key closes the menu, too, but not while Lisp runs: that may be what fills it.
+        // The key also closes an open menu, but later: the running Lisp code may be filling it.
         if (xzw_menu_is_open(x_display(d)))
             queue_magic_eval_event(close_menu, to_lisp(d));
     }

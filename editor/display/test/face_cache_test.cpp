@@ -1,4 +1,4 @@
-// How faces look in a window, alone and merged.
+// The values of faces in a window, alone and merged.
 
 #include "display/face.hpp"
 

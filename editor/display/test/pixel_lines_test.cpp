@@ -1,4 +1,4 @@
-// Lines in pixels: what a window system is told to draw, and what lies under the mouse.
+// Lines in pixels: what is drawn on a window system, and what is under the mouse.
 
 #include "core/allocate.hpp"
 #include "core/shared_symbols.hpp"
@@ -144,7 +144,7 @@ TEST_F(pixel_lines, what_is_under_the_mouse)
         {0, 66, location_code::modeline, 0, 0, 5}, {-1, 0, location_code::outside, 1, 0, 0},
     };
     for (const auto& c : cases)
-        for (int again = 0; again < 2; ++again) { // from the lines, and as it is remembered
+        for (int again = 0; again < 2; ++again) { // from the lines, and from the cache
             pixel_location found = locate_pixel_in_frame(f, c.x, c.y);
             EXPECT_EQ(found.code, c.code) << c.x << ',' << c.y;
             EXPECT_EQ(found.position, c.position) << c.x << ',' << c.y;
@@ -159,7 +159,7 @@ TEST_F(pixel_lines, what_is_under_the_mouse)
 TEST_F(pixel_lines, text_that_has_changed_since_it_was_drawn_is_found_where_it_is_by_now)
 {
     struct {
-        int from, to; // what is deleted
+        int from, to; // the deleted text
         const char* inserted;
         int a, e, line_end;
     } cases[] = {
@@ -168,7 +168,7 @@ TEST_F(pixel_lines, text_that_has_changed_since_it_was_drawn_is_found_where_it_i
     };
     for (const auto& c : cases) {
         show("123\nabcdef\n");
-        locate_pixel_in_frame(f, 28, 13); // which is remembered
+        locate_pixel_in_frame(f, 28, 13); // fills the cache
         delete_text_range(b, c.from, c.to, 0);
         insert_cstring_at(b, c.from, c.inserted, 0);
         for (auto [x, position] : {std::pair{28, c.e}, {0, c.a}, {200, c.line_end}})

@@ -1,4 +1,4 @@
-// Scrollbars and toolbars, on a window system that only notes what it is told.
+// Scrollbars and toolbars, on a fake window system that records the calls.
 
 #include "core/allocate.hpp"
 #include "core/lists.hpp"
@@ -102,7 +102,7 @@ TEST_F(widgets, sideways_the_widest_line_counts)
 {
     show(1, 101);
     w->width_px = 800;
-    w->hscroll_cols = 1; // text that is cut off has such a scrollbar
+    w->hscroll_cols = 1; // truncated text has a horizontal scrollbar
     int columns = window_text_width(w, false) - 1;
     auto refresh_with_widest = [this](int characters) {
         w->max_line_chars = characters;

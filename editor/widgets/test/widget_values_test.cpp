@@ -1,4 +1,4 @@
-// Items of menus and scrollbars: what merging tells about changes, the texts of labels, and the
+// Items of menus and scrollbars: the changes that merging reports, the texts of labels, and the
 // places of sliders.
 
 #include "widgets/menu_labels.cpp"
@@ -22,7 +22,7 @@ static wlib_tree item(const char* name, wlib_tree contents = nullptr, wlib_tree 
     return result;
 }
 
-// A menu of two items behind another one.
+// An empty menu, followed by a menu with two items.
 static wlib_tree menus()
 {
     return item("Edit", nullptr, item("File", item("Open", nullptr, item("Save"))));
@@ -93,7 +93,7 @@ TEST(sliders, places_and_values)
         int trough;
         slider_place place;
     } cases[] = {
-        {{0, 100, 10, 0}, 72, {0, 8, 64}}, // as short as it gets
+        {{0, 100, 10, 0}, 72, {0, 8, 64}}, // the shortest slider
         {{0, 100, 10, 90}, 72, {64, 8, 0}},   {{0, 100, 50, 25}, 200, {50, 100, 50}},
         {{0, 100, 0, 100}, 200, {192, 8, 0}}, {{0, 100, 50, 25}, 5, {0, 5, 0}},
         {{0, 0, 0, 0}, 100, {0, 100, 0}},
@@ -106,7 +106,7 @@ TEST(sliders, places_and_values)
     }
     EXPECT_EQ(value_of_place({0, 100, 50, 0}, 200, 50), 25);
     EXPECT_EQ(value_of_place({0, 100, 10, 0}, 72, 0), 0);
-    // The last place is the last value, though the slider is longer than it should be.
+    // The last place gives the last value, although the slider is longer than its share.
     EXPECT_GE(value_of_place({0, 100, 10, 0}, 72, 64), 90);
     EXPECT_EQ(value_of_place({0, 2147483647, 1, 0}, 100, 100), 2147483647);
 }
