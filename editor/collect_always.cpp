@@ -1,3 +1,3 @@
-// For tests: a collection at every call of `eval' and `funcall' finds what nobody protects.
+// For tests: a collection at every call of `eval' and `funcall' reveals unprotected values.
 
 extern const bool collect_at_every_call = true;

@@ -1,3 +1,3 @@
-// The usual way: a collection when enough storage has been taken since the last one.
+// The normal setting: collect when enough storage has been allocated since the last collection.
 
 extern const bool collect_at_every_call = false;

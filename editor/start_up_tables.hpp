@@ -1,5 +1,5 @@
-// The start-up steps of the editor, in their order. tquill takes them as they stand; tessel and
-// tessel-tty put in or leave out what differs for them.
+// The start-up steps of the editor, in order. tquill uses them unchanged; tessel and tessel-tty add or remove
+// some.
 #pragma once
 
 #include "console/start_up_steps.hpp"
@@ -20,7 +20,7 @@ constexpr start_up_step first_steps[] = {
     process_times_init,
 };
 
-// The order matters: a module uses the symbols and tables of those before it.
+// The order matters: modules use the symbols and tables of those before them.
 constexpr start_up_step undumped_steps[] = {
     early_setup_alloc,
     early_setup_symbols,

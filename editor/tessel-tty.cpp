@@ -1,5 +1,5 @@
-// tessel-tty: the editor for terminals. It starts as the undumped program does, without the steps of what
-// only a window system draws.
+// tessel-tty: the editor for terminals. Its start-up steps are those of the undumped program, except steps
+// for features that need a window system.
 
 #include "start_up_tables.hpp"
 

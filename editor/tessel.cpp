@@ -1,12 +1,12 @@
-// tessel: the editor for X displays and terminals. It starts as the terminal program does, with the
-// steps of the X side put in among the others.
+// tessel: the editor for X displays and terminals. Its start-up steps are those of the terminal program, with
+// the steps of the X side inserted.
 
 #include "start_up_tables.hpp"
 #include "x11/start_up_steps.hpp"
 
 #include <vector>
 
-// The steps of the X side that follow a step of the terminal program.
+// Steps of the X side to insert after a step of the terminal program.
 struct inserted_steps {
     start_up_step after;
     std::span<const start_up_step> steps;

@@ -1,9 +1,9 @@
 #!/usr/bin/env python3
-"""The same work in the editor's Lisp, interpreted and compiled, in lua5.4 (a Debian package) and in python3.
+"""Compares the editor's Lisp, interpreted and compiled, with lua5.4 (a Debian package) and python3.
 
-Run by hand: editor/bench/compare.py [BIN-FOLDER [NAME...]]. Each program times its own work, without
-start-up; the ratios compare compiled Lisp with the others, so below 1 it is faster. The editor counts its
-time in steps of 10 ms, so no work should take less than a few of them.
+Run by hand: editor/bench/compare.py [BIN-FOLDER [NAME...]]. Each program measures its own work, without
+start-up. The ratios compare compiled Lisp with the others; below 1, Lisp is faster. The editor's clock has
+steps of 10 ms, so each work should take several of them.
 """
 
 import math
@@ -24,7 +24,7 @@ LISP = """(setq purify-flag nil max-lisp-eval-depth 10000 load-path '("%s"))
 LUA = "%s\nlocal start = os.clock()\nwork()\nprint(os.clock() - start)"
 PYTHON = "import time\n%s\nstart = time.process_time()\nwork()\nprint(time.process_time() - start)"
 
-# name: the function `work' in Lisp, lua and python; functions before it in Lisp are compiled too
+# name: the function `work' in Lisp, lua and python; other functions in Lisp are compiled too
 WORK = {
     "calls": (
         """(defun fib (n) (if (< n 2) n (+ (fib (- n 1)) (fib (- n 2)))))

@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
-"""How long an X display takes for texts whose letters the editor's own fonts have, and for others.
+"""Measures how fast an X display shows texts, with letters in the editor's own fonts and others.
 
-Run by hand: editor/bench/letters.py [BIN-FOLDER]. Each line tells the time for a page of a frame with 50 lines
-and 100 columns, until the server has drawn it, and how many times that of the first text it is.
+Run by hand: editor/bench/letters.py [BIN-FOLDER]. Each line shows the time until the server has drawn a page
+of 50 lines and 100 columns, and its ratio to the time for the first text.
 """
 
 import os

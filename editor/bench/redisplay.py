@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
-"""What it takes to show changes in a window that fills a terminal of 60 lines and 200 columns.
+"""Measures the display of changes in a window that fills a terminal of 60 lines and 200 columns.
 
 Run by hand: editor/bench/redisplay.py [BIN-FOLDER]. The editor draws on a pseudo-terminal whose output is
-thrown away. Each line tells the time for one action, the change and its display, and the bytes written.
+discarded. Each line shows the time for one change and its display, and the number of bytes written.
 """
 
 import fcntl

@@ -1,9 +1,9 @@
 #!/usr/bin/env python3
-"""Searches 100 MB of English and 16 MB of Russian that hold no match, in a buffer and with grep.
+"""Measures searches without a match in 100 MB of English and 16 MB of Russian, in a buffer and with grep.
 
-Run by hand: editor/bench/search.py [BIN-FOLDER]. Every time is the shortest of five, for the editor without
-start-up and for grep without the time that it takes on an empty file. The Russian text is searched as users do
-it, by letters and in either case.
+Run by hand: editor/bench/search.py [BIN-FOLDER]. Each result is the shortest time of five, without the editor's
+start-up or grep's time for an empty file. The Russian text is searched as for typed text: by letters, ignoring
+case.
 """
 
 import os
@@ -32,7 +32,7 @@ RUSSIAN = [
     ("re-search-forward", r"\w+ё", "-iE", r"\w+ё"),
 ]
 
-# the searches, a line, how many thousand of them, whether letters count, and grep's locale
+# the searches, a line of the text, the number of lines in thousands, whether to search by letters, grep's locale
 TEXTS = [
     (ENGLISH, "The quick brown fox jumps over the lazy dog, 0123456789 (foo) bar->baz;\n", 1400, "nil", "C"),
     (RUSSIAN, "Был холодный ясный апрельский день, и часы пробили тринадцать.\n", 145, "t", "C.UTF-8"),

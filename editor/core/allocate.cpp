@@ -1,6 +1,6 @@
-// Allocation of Lisp objects: typed blocks for the small kinds, a heap block each for vectors, bit
-// vectors and records with an lcrecord_head. Every allocation is counted; `eval' collects when enough
-// has been taken since the last time.
+// Allocation of Lisp objects: typed blocks for the small kinds; a separate heap block for each vector, bit
+// vector and record with an lcrecord_head. Every allocation is counted; `eval' starts a collection when
+// enough has been allocated since the last one.
 
 #include "core/allocate.hpp"
 
@@ -36,8 +36,8 @@ constinit uint32_t lcrecord_uid_counter = 259;
 
 // ---- Native memory
 
-// The last of the arena is held back. Each time that memory is exhausted half of it is given out, so
-// that there is always some for dealing with that: the user wants to save, and to drop what is large.
+// The end of the arena is reserved. Each time memory is exhausted, half of the reserve is released, so that
+// the user can still save, and delete large objects.
 constexpr size_t full_reserve = 4 << 20;
 constexpr size_t room_for_a_condition = 16 << 10;
 static size_t reserve = full_reserve;
@@ -66,7 +66,7 @@ size_t arena_room_before_reserve()
 
 static Lisp_Object memory_exhausted_message;
 
-// The next evaluation collects.
+// Makes the next evaluation collect.
 void signal_memory_exhausted()
 {
     make_collection_due();
@@ -117,7 +117,7 @@ void checked_free(void* block)
 }
 
 #ifndef __SANITIZE_ADDRESS__
-// Containers of the standard library run out of memory like everything else.
+// Standard library containers use this too, so they signal the same error.
 void* operator new(size_t size)
 {
     return checked_malloc(std::max(size, size_t(1)));
@@ -233,7 +233,7 @@ Lisp_Object make_symbol(Lisp_Object name)
     return to_lisp(record);
 }
 
-// For one that is given back before anybody can forget it.
+// For a marker that its creator releases.
 Lisp_Object transient_marker()
 {
     marker* record = marker_blocks.take();
@@ -241,8 +241,8 @@ Lisp_Object transient_marker()
     return to_lisp(record);
 }
 
-// Each change of a buffer looks at all its markers, also at those that nobody holds any more. So some
-// thousands of them are worth a collection, or as many as there were after the last one.
+// Each change of a buffer updates all its markers, including unreferenced ones. So creating a few thousand
+// markers, or as many as the last collection left, makes a collection due.
 static int price_of_marker()
 {
     int distance = std::max(0, gc_cons_threshold + gc_extra_distance);
@@ -317,7 +317,7 @@ Lisp_Object new_bit_vector_filled(int length, int bit)
     lisp_bit_vector* record = new_bit_vector(length);
     if (bit) {
         std::memset(record->bits, 0xff, size_t(record->words()) * sizeof(uint32_t));
-        // The unused bits stay 0: comparing and hashing go by whole words.
+        // The unused bits stay 0: comparing and hashing use whole words.
         if (length % 32 != 0)
             record->bits[record->words() - 1] = (1U << length % 32) - 1;
     }
@@ -349,8 +349,8 @@ lcrecord_head* new_lcrecord(size_t size, const record_type_pair& type)
     return record;
 }
 
-// Records of one type and size that are used again instead of waiting for a collection. The free ones
-// are chained through the word behind their header.
+// Records of one type and size that can be reused before a collection. The free ones are linked by the
+// word after their header.
 struct lcrecord_list {
     lcrecord_head header;
     Lisp_Object free;
@@ -364,7 +364,7 @@ static Lisp_Object& next_free(Lisp_Object record)
     return *reinterpret_cast<Lisp_Object*>(as<lcrecord_head>(record) + 1);
 }
 
-// Free records survive with their fields unseen.
+// Marks the free records, but not their fields.
 static Lisp_Object lcrecord_list_mark(Lisp_Object list, mark_function)
 {
     for (Lisp_Object r = as<lcrecord_list>(list)->free; r != nil; r = next_free(r))
@@ -503,7 +503,7 @@ static void check_byte_code_arguments(Lisp_Object arglist, Lisp_Object instructi
                                       Lisp_Object constants, Lisp_Object stack_depth)
 {
     check_list(arglist);
-    if (is_cons(instructions)) { // still to be loaded from (FILE . POSITION)
+    if (is_cons(instructions)) { // not loaded yet: (FILE . POSITION)
         check_string(car_of(instructions));
         check_integer(cdr_of(instructions));
         if (constants != nil)
@@ -515,7 +515,7 @@ static void check_byte_code_arguments(Lisp_Object arglist, Lisp_Object instructi
     check_natnum(stack_depth);
 }
 
-// The name of what a new function comes from: what the reader noted, or the file being loaded.
+// The source of a new function: what the reader noted, or the file being loaded.
 static Lisp_Object function_annotation()
 {
     if (pending_function_annotation != nil)

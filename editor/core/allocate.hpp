@@ -1,12 +1,12 @@
-// Making and releasing Lisp objects, and the checked native allocation that the program uses.
-// Nothing here collects garbage.
+// Allocating and releasing Lisp objects, and checked native allocation.
+// Nothing here starts a garbage collection.
 #pragma once
 
 #include "core/object.hpp"
 
 #include <cstddef>
 
-// ---- Native memory; when it runs out, the error "Memory exhausted"
+// ---- Native memory. When it runs out, these signal the error "Memory exhausted"
 
 void* checked_malloc(size_t size);
 void* checked_malloc_zeroed(size_t size);
@@ -19,7 +19,7 @@ void* alloc_lisp_memory(size_t size); // below 2^28
 // ---- Objects
 
 Lisp_Object cons(Lisp_Object car, Lisp_Object cdr);
-Lisp_Object transient_cons(Lisp_Object car, Lisp_Object cdr); // given back with release_cons
+Lisp_Object transient_cons(Lisp_Object car, Lisp_Object cdr); // to be released with release_cons
 Lisp_Object list_of_one(Lisp_Object a);
 Lisp_Object list_of_two(Lisp_Object a, Lisp_Object b);
 Lisp_Object list_of_three(Lisp_Object a, Lisp_Object b, Lisp_Object c);
@@ -36,11 +36,11 @@ Lisp_Object bit_vector_from_bytes(const unsigned char* bytes, int length);
 Lisp_Object alloc_compiled_function(bool in_pure);
 Lisp_Object make_symbol(Lisp_Object name);
 Lisp_Object make_marker();
-Lisp_Object transient_marker(); // given back with release_marker
-void note_marker_let_go();      // no buffer has it any more: it need not be collected soon
+Lisp_Object transient_marker(); // to be released with release_marker
+void note_marker_let_go();      // its buffer dropped it, so it need not hasten a collection
 Lisp_Object new_extent_record();
 
-// The Lisp functions of several arguments.
+// Lisp functions with any number of arguments.
 Lisp_Object list(int count, Lisp_Object* arguments);
 Lisp_Object vector(int count, Lisp_Object* arguments);
 Lisp_Object make_byte_code(int count, Lisp_Object* arguments);
@@ -55,7 +55,8 @@ void release_marker(marker* m);
 Lisp_Object new_string_uninitialized(int length);
 Lisp_Object string_from_bytes(const char* bytes, int length);
 Lisp_Object string_from_zstring(const char* text);
-// The same, marking where text comes from the system (file names, arguments) or from messages.
+// The same as above. The names show where the text comes from: the system (file names, arguments) or
+// messages.
 inline Lisp_Object string_from_external_bytes(const char* bytes, int length)
 {
     return string_from_bytes(bytes, length);
@@ -73,7 +74,7 @@ void resize_string_data(lisp_string& string, int position, int delta);
 // ---- Records with an lcrecord_head
 
 lcrecord_head* new_lcrecord(size_t size, const record_type_pair& type);
-template <class T> T* new_lcrecord_of() // zero behind its header
+template <class T> T* new_lcrecord_of() // zero after its header
 {
     T* record = reinterpret_cast<T*>(new_lcrecord(sizeof(T), T::type));
     std::memset(reinterpret_cast<char*>(record) + sizeof(lcrecord_head), 0,
@@ -85,8 +86,8 @@ Lisp_Object new_lcrecord_list(size_t size, const record_type_pair& type);
 Lisp_Object alloc_from_lcrecord_list(Lisp_Object list);
 void free_to_lcrecord_list(Lisp_Object list, Lisp_Object record);
 
-// Part of the memory is held back so that the error about exhausted memory can still be handled.
+// Part of the memory is reserved, so that an error about exhausted memory can still be handled.
 bool memory_reserve_is_whole();
-void give_out_memory_reserve(); // when the text has to be saved now
-void restore_memory_reserve();  // after a collection, when there is room again
+void give_out_memory_reserve(); // for saving the user's text
+void restore_memory_reserve();  // after a collection, if there is room
 size_t arena_room_before_reserve();

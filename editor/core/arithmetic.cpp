@@ -1,4 +1,4 @@
-// Arithmetic on 28-bit integers, which wrap, and doubles; a marker counts as its position.
+// Arithmetic on 28-bit integers, which wrap, and on doubles. A marker counts as its position.
 
 #include "core/allocate.hpp"
 #include "core/data.hpp"
@@ -29,7 +29,7 @@ static double as_double(Lisp_Object x)
     return is_float(x) ? float_value(x) : unbox_int(x);
 }
 
-// What comes back from the signal cannot help an integer division.
+// Not continuable: no replacement value can complete an integer division.
 [[noreturn]] static void divide_by_zero()
 {
     signal_condition_noreturn(errors.arith_error, nil);
@@ -83,16 +83,16 @@ static Lisp_Object accumulate_float(double total, int i, operation code, int cou
 
 Lisp_Object arith_accumulate(operation code, int count, Lisp_Object* arguments)
 {
-    // 32 bits, unsigned: they wrap like the 28 bits that remain of them.
+    // Unsigned 32-bit arithmetic: the lower 28 bits are the wrapped result.
     uint32_t total = code == operation::multiply ? 1 : code == operation::logand ? ~0U : 0;
     for (int i = 0; i < count; ++i) {
         Lisp_Object x = number_or_position(arguments[i]);
         if (is_float(x)) {
             if (!is_bitwise(code)) {
-                arguments[i] = x; // a debugger may have given it
+                arguments[i] = x; // a debugger may have replaced it
                 return accumulate_float(int32_t(total), i, code, count, arguments);
             }
-            x = box_int(integer_or_position(x)); // a float is refused
+            x = box_int(integer_or_position(x)); // signals: bitwise operations refuse floats
         }
         uint32_t next = uint32_t(unbox_int(x));
         switch (code) {
@@ -198,7 +198,7 @@ static int shifted_value(Lisp_Object* value, Lisp_Object count)
 }
 
 // (ash VALUE COUNT)
-// Return VALUE shifted left by COUNT bits, right when COUNT is negative; the sign is kept.
+// Return VALUE shifted left by COUNT bits, or right if COUNT is negative; the sign is kept.
 static Lisp_Object ash(Lisp_Object value, Lisp_Object count)
 {
     int x = shifted_value(&value, count), distance = unbox_int(count);
@@ -206,7 +206,7 @@ static Lisp_Object ash(Lisp_Object value, Lisp_Object count)
 }
 
 // (lsh VALUE COUNT)
-// Return the bits of VALUE shifted left by COUNT, right when COUNT is negative; zeros come in.
+// Return VALUE shifted left by COUNT bits, or right if COUNT is negative; zeros are shifted in.
 static Lisp_Object lsh(Lisp_Object value, Lisp_Object count)
 {
     uint32_t x = uint32_t(shifted_value(&value, count)) & value_mask;
@@ -298,7 +298,7 @@ Lisp_Object number_to_string(Lisp_Object x)
 }
 
 // (string-to-number STRING)
-// Return the number that STRING begins with, after blanks; 0 when it begins with none.
+// Return the number at the start of STRING, after blanks; 0 if there is none.
 Lisp_Object string_to_number(Lisp_Object string)
 {
     check_string(string);
@@ -321,7 +321,7 @@ constinit primitive arithmetic_primitives[] = {
     {"*", accumulate<operation::multiply>},
     // (/ DIVIDEND DIVISOR &rest DIVISORS)
     // Return the first argument divided by each of the others.
-    // Integers give an integer, cut toward zero.
+    // The quotient of integers is an integer, rounded toward zero.
     {"/", accumulate<operation::divide>, required(2)},
     {"%", remainder},
     {"mod", modulus},

@@ -1,5 +1,5 @@
-// Bit vectors as records: printing, comparing, hashing. The unused bits of the last word are 0, so whole
-// words can be compared.
+// Bit vectors as records: printing, comparing, hashing. The unused bits of the last word are always 0, so
+// whole words can be compared.
 
 #include "core/hash_tables.hpp"
 #include "core/object.hpp"

@@ -1,6 +1,6 @@
-// The collector: marks everything that the roots, the evaluator's stacks and the displays hold, lets
-// weak structures drop the rest, and sweeps every kind of storage. Objects never move; only the texts
-// of short strings do.
+// The collector marks everything reachable from the roots, the evaluator's stacks and the displays, removes
+// dead entries from weak structures, and sweeps every kind of storage. Objects never move, but the texts of
+// short strings do.
 
 #include "core/collector.hpp"
 
@@ -68,11 +68,11 @@ Lisp_Object never_marked_sentinel(Lisp_Object, mark_function)
 
 // ---- Marking
 //
-// An object gets its mark and then waits on the mark stack until its contents are looked at; so each
-// object is there once at most, and no chain of references, however it is nested, uses native stack.
+// An object is marked first, then put on the mark stack until its contents are scanned. So each object is
+// there at most once, and deeply nested data needs no native stack.
 //
-// Nearly all of the time goes into waiting for the memory of objects that lie scattered. So an object
-// that is met is only asked for at first, and looked at when some others have been met after it.
+// Most of the time is spent waiting for memory, as objects are scattered. So an object is first prefetched,
+// and scanned after a few others.
 
 static Lisp_Object* mark_stack;
 static Lisp_Object* mark_stack_top;
@@ -85,7 +85,7 @@ constexpr Lisp_Object nothing = box_int(0);
 
 void startup_mark_stack()
 {
-    // Enough for every object that the address bits allow.
+    // Enough for every object that fits below 2^28.
     constexpr size_t size = (value_mask / sizeof(lisp_cons) + 1) * sizeof(Lisp_Object);
     void* memory = mmap(nullptr, size, PROT_READ | PROT_WRITE,
                         MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
@@ -99,7 +99,7 @@ static bool record_is_marked(const record_head* head)
     return head->type->finalize_method == marked_twin_sentinel;
 }
 
-// Puts the mark on X and tells whether its contents still have to be looked at.
+// Marks X. Returns whether its contents must still be scanned.
 static inline bool newly_marked(Lisp_Object x)
 {
     switch (x.tag()) {
@@ -449,8 +449,8 @@ void make_collection_due()
     bytes_consed_since_gc = gc_cons_threshold + 1;
 }
 
-// A collection takes as long as the heap is large; so a large one is collected less often, as long as
-// there is room.
+// The time for a collection grows with the heap. So a large heap is collected less often, as long as there
+// is room.
 static void set_next_distance()
 {
     bytes_consed_since_gc = 0;
@@ -470,7 +470,7 @@ void collect_garbage()
     gc_forbidden = 1;
     run_hook_trapping_errors("Error in pre-gc-hook", symbols.pre_gc_hook);
     Lisp_Object frame = selected_frame(), old_pointer = nil;
-    // What is shown takes memory, and there may be none before the collection.
+    // Showing something allocates memory, and there may be none before the collection.
     bool show = !noninteractive && frame != nil && memory_reserve_is_whole();
     gc_protect guard(frame, old_pointer);
     if (show)
@@ -495,7 +495,7 @@ void collect_garbage()
     if (old_pointer != nil)
         show_mouse_pointer(frame, old_pointer);
     else if (show && echo_area_clear(selected_frame(), symbols.garbage_collecting, false) == nil &&
-             !selected_frame_asks()) // the question comes back as well
+             !selected_frame_asks()) // otherwise, the question is shown again
         show_collecting("... done");
     unwind_to_depth(depth);
     queue_memory_warning();
@@ -584,10 +584,10 @@ template <class Blocks> static Lisp_Object used_and_free(const Blocks& blocks)
 }
 
 // (garbage-collect)
-// Reclaim the storage of Lisp objects that nothing refers to any more.
+// Reclaim the storage of Lisp objects that are not in use.
 // Return ((CONSES-USED . CONSES-FREE) (SYMBOLS-USED . SYMBOLS-FREE)
 // (MARKERS-USED . MARKERS-FREE) STRING-BYTES VECTOR-ELEMENTS PLIST); PLIST
-// tells more about each kind of storage.
+// has more statistics for each kind of storage.
 Lisp_Object garbage_collect()
 {
     if (purify_flag && pure_space_overflowed())
@@ -599,7 +599,7 @@ Lisp_Object garbage_collect()
 }
 
 // (consing-since-gc)
-// Return how many bytes of Lisp storage were allocated since the last collection.
+// Return the number of bytes of Lisp storage allocated since the last collection.
 static Lisp_Object consing_since_gc()
 {
     return box_int(bytes_consed_since_gc);
@@ -621,18 +621,18 @@ constinit primitive collector_primitives[] = {
 };
 
 constinit forwarded_variable collector_variables[] = {
-    // *How many bytes of Lisp storage may be allocated between two collections.
+    // *The number of bytes of Lisp storage to allocate between two collections.
     {"gc-cons-threshold", gc_cons_threshold},
-    // How many bytes of pure space are in use.
+    // The number of bytes of pure space in use.
     {"pure-bytes-used", pure_bytes_used},
     // Non-nil while constants are copied into pure space.
     {"purify-flag", purify_flag},
     // Functions to run before each collection.
-    // They must not collect or allocate much.
+    // They must not start a collection or allocate much.
     {"pre-gc-hook", pre_gc_hook},
     // Functions to run after each collection.
     {"post-gc-hook", post_gc_hook},
-    // What the echo area shows during a collection.
+    // The text that the echo area shows during a collection.
     {"gc-message", gc_message},
 };
 

@@ -1,14 +1,14 @@
-// What code that holds Lisp values owes the collector, and what it may ask of it.
+// How code that holds Lisp values protects them from the collector, and how it controls collections.
 //
-// Only `eval', `funcall', `garbage-collect', the pure-space report and dumping collect; objects are
-// marked, never moved. A native function that keeps a Lisp value across a call that may run Lisp
-// protects it:
+// Only `eval', `funcall', `garbage-collect', the pure-space report and dumping start a collection.
+// It marks objects and never moves them. A native function that keeps a Lisp value across a call that
+// may run Lisp protects the value:
 //
 //     Lisp_Object tail = list, result = nil;
 //     gc_protect guard(tail, result);
 //
-// Arguments of a primitive are held by its caller; arrays taken from the value stack
-// (value_stack.hpp) and static roots need nothing.
+// The caller of a primitive protects its arguments. Arrays on the value stack (value_stack.hpp) and
+// static roots need no protection.
 #pragma once
 
 #include "core/object.hpp"
@@ -41,7 +41,7 @@ public:
 };
 template <class... Variable> gc_protect(Variable&...) -> gc_protect<sizeof...(Variable)>;
 
-// For a run of values; set `count' as they get valid.
+// For an array of values. Increase `count' as they become valid.
 class gc_protect_array {
     gc_protect_frame frame;
 
@@ -56,12 +56,12 @@ public:
     int& count() { return frame.count; }
 };
 
-// The value this variable holds at each collection is kept.
+// Keeps the value that this variable holds during each collection.
 void register_static_root(Lisp_Object* variable);
 
 extern int bytes_consed_since_gc;
 extern int gc_cons_threshold;
-extern int gc_extra_distance; // beyond the threshold, as the heap's size and room want it
+extern int gc_extra_distance; // added to the threshold, depending on the heap's size and free room
 inline bool collection_is_due()
 {
     return bytes_consed_since_gc - gc_extra_distance > gc_cons_threshold;
@@ -72,10 +72,11 @@ extern int gc_forbidden;                             // no collection starts whi
 Lisp_Object restore_gc_forbidden(Lisp_Object saved); // an unwind handler
 
 void collect_garbage();
-// Also while collections are forbidden, but only when very much was allocated since the last one.
+// Collects even while collections are forbidden, if 50 MB were allocated since the last one or memory runs
+// out.
 void collect_in_spite_if_pressing();
-Lisp_Object garbage_collect(); // and tell what there is
+Lisp_Object garbage_collect(); // and return the storage statistics
 void mark_lisp_value(Lisp_Object x);
 void mark_list_conses_only(Lisp_Object list);
-bool object_is_marked(Lisp_Object x); // the liveness test of weak structures
+bool object_is_marked(Lisp_Object x); // also used by weak structures
 bool object_is_dead(Lisp_Object x);   // a killed buffer, a deleted frame, ...

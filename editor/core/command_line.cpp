@@ -1,5 +1,5 @@
-// The options of the editor by priority, and the few that act at once (command_line.hpp). The others are
-// left to the Lisp library, which reads `command-line-args'.
+// Sorts the editor's options by priority, and handles the few that act at once (command_line.hpp). The Lisp
+// library handles the others, from `command-line-args'.
 
 #include "core/command_line.hpp"
 
@@ -16,7 +16,7 @@
 const char* initial_console_type;
 bool display_arg_given;
 
-// Higher priorities come first; the words that belong to an option go with it.
+// Options with higher priorities come first; their arguments move with them.
 struct standard_option {
     const char* short_name;
     const char* long_name;
@@ -90,7 +90,7 @@ static const standard_option* find_option(const char* argument)
             return &option;
     if (std::strncmp(argument, "--", 2) != 0)
         return nullptr;
-    // A long name may be cut short as long as it stays the only one.
+    // A long name may be abbreviated if it remains unique.
     const standard_option* found = nullptr;
     size_t length = std::strcspn(argument, "=");
     for (const standard_option& option : standard_options) {
@@ -140,8 +140,8 @@ void sort_command_line_args(int argc, char** argv)
 
 // ---- The options that act at once
 
-// Matches the option at POSITION, by its short name or by at least MINIMUM characters of its long one. A
-// value is in the same word, behind '=', or in the next; WORDS tells how many there are.
+// Matches the option at POSITION with its short name, or with at least MINIMUM characters of its long name.
+// A value follows in the same word, after '=', or in the next word; WORDS is set to the number of words.
 static bool match_option(const command_line& line, int position, const char* short_name,
                          const char* long_name, size_t minimum, const char** value, int* words)
 {
@@ -185,7 +185,7 @@ static bool match_display_option(const command_line& line, int position, const c
            match_option(line, position, "-display", nullptr, 0, value, words);
 }
 
-// The display becomes "-d VALUE", which the window system's own option parser knows.
+// Replaces the display option by "-d VALUE", which the window system's option parser knows.
 static bool rewrite_display_option(command_line& line, int position)
 {
     const char* value;
@@ -228,11 +228,11 @@ command_line handle_early_options(int argc, char** argv, bool knows_displays)
         const char *short_name, *long_name;
         size_t minimum;
     };
-    // Their answers come from Lisp; they stay on the command line.
+    // Lisp answers these, so they stay on the command line.
     constexpr row questions[] = {{"-help", "--help", 3},       {"-h", nullptr, 0},
                                  {"-?", nullptr, 0},           {"-flags", "--flags", 6},
                                  {"-version", "--version", 3}, {"-V", nullptr, 0}};
-    // The display may stand before them.
+    // The display option may precede them.
     const char* display;
     int question = match_display_option(line, next, &display, &words) ? next + words : next;
     for (const row& r : questions)

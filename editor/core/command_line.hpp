@@ -1,12 +1,12 @@
-// Sorting the command line, and the options that must act before anything else exists.
+// Sorting the command line, and the options that must act before anything else is initialised.
 #pragma once
 
 struct command_line {
     int argc;
     char** argv;
-    int consumed; // words that were dealt with, behind the program's name
+    int consumed; // words already handled, after the program's name
 };
 
-// What "-t", "-nw" and "-batch" ask for is done, and the console type chosen. A program that knows no
-// displays leaves their options to Lisp.
+// Handles "-t", "-nw", "-batch" and similar options, and chooses the console type. Unless KNOWS_DISPLAYS,
+// options for displays are left to Lisp.
 command_line handle_early_options(int argc, char** argv, bool knows_displays);

@@ -143,7 +143,7 @@ static Lisp_Object integerp(Lisp_Object x)
 }
 
 // (characterp OBJECT)
-// Return t if OBJECT is a character; characters are integers.
+// Return t if OBJECT is a character. Characters are integers.
 static Lisp_Object characterp(Lisp_Object x)
 {
     return box_bool(is_integer(x));
@@ -226,7 +226,7 @@ Lisp_Object replacement_for_non_list(Lisp_Object x)
 }
 
 // (car LIST)
-// Return the first element of LIST; nil for nil.
+// Return the first element of LIST, or nil if LIST is nil.
 Lisp_Object car_of_non_cons(Lisp_Object x)
 {
     x = checked_list(x);
@@ -234,7 +234,7 @@ Lisp_Object car_of_non_cons(Lisp_Object x)
 }
 
 // (cdr LIST)
-// Return LIST without its first element; nil for nil.
+// Return LIST without its first element, or nil if LIST is nil.
 Lisp_Object cdr_of_non_cons(Lisp_Object x)
 {
     x = checked_list(x);
@@ -306,7 +306,7 @@ static int array_index(Lisp_Object index)
 }
 
 // (aref ARRAY INDEX)
-// Return the element of ARRAY at INDEX; the first has index 0.
+// Return the element of ARRAY at INDEX. The first element has index 0.
 Lisp_Object aref(Lisp_Object array, Lisp_Object index)
 {
     int i = array_index(index);
@@ -372,14 +372,14 @@ static const subr& subr_argument(Lisp_Object x)
 }
 
 // (subr-min-args SUBR)
-// Return the number of arguments that the built-in function SUBR needs.
+// Return the minimum number of arguments of the built-in function SUBR.
 Lisp_Object subr_min_args(Lisp_Object x)
 {
     return box_int(subr_argument(x).min_args);
 }
 
 // (subr-max-args SUBR)
-// Return the largest number of arguments that SUBR takes, nil when there is no limit.
+// Return the maximum number of arguments of SUBR, or nil if there is no limit.
 Lisp_Object subr_max_args(Lisp_Object x)
 {
     int maximum = subr_argument(x).max_args;
@@ -388,8 +388,8 @@ Lisp_Object subr_max_args(Lisp_Object x)
 
 // ---- Compiled functions
 //
-// The documentation, the interactive specification and the domain share one field: a single one stands
-// there by itself, several as (DOC . REST) and so on, in this order.
+// The documentation, the interactive specification and the domain share one field. A single one is stored
+// directly, several as (DOC . REST) and so on, in this order.
 
 Lisp_Object compiled_function_doc_string(const compiled_function* f)
 {
@@ -449,7 +449,7 @@ static Lisp_Object compiled_function_constants(Lisp_Object f)
 }
 
 // (compiled-function-stack-depth FUNCTION)
-// Return how deep the stack of the compiled function FUNCTION gets.
+// Return the stack depth that the compiled function FUNCTION needs.
 static Lisp_Object compiled_function_stack_depth(Lisp_Object f)
 {
     return box_int(compiled_argument(f)->stack_depth);
@@ -463,7 +463,7 @@ static Lisp_Object compiled_function_arglist(Lisp_Object f)
 }
 
 // (compiled-function-interactive FUNCTION)
-// Return (interactive SPEC) for the compiled function FUNCTION, or nil when it is no command.
+// Return (interactive SPEC) for the compiled function FUNCTION, or nil if it is not a command.
 static Lisp_Object compiled_function_interactive(Lisp_Object f)
 {
     const compiled_function* record = compiled_argument(f);
@@ -474,14 +474,14 @@ static Lisp_Object compiled_function_interactive(Lisp_Object f)
 
 // (compiled-function-doc-string FUNCTION)
 // Return the documentation of the compiled function FUNCTION, or nil.
-// It is a string, or a position in the documentation file.
+// It is a string, or an offset in the documentation file.
 static Lisp_Object compiled_function_doc_string_of(Lisp_Object f)
 {
     return compiled_function_doc_string(compiled_argument(f));
 }
 
 // (compiled-function-annotation FUNCTION)
-// Return the name of what the compiled function FUNCTION was loaded from, or nil.
+// Return the name of the file that the compiled function FUNCTION was loaded from, or nil.
 static Lisp_Object compiled_function_annotation_of(Lisp_Object f)
 {
     return compiled_argument(f)->annotation;

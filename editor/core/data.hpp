@@ -1,15 +1,15 @@
-// Conses, arrays and numbers, with the checks that Lisp sees.
+// Conses, arrays and numbers, with the type checks that Lisp code relies on.
 #pragma once
 
 #include "core/errors.hpp"
 
-Lisp_Object replacement_for_non_list(Lisp_Object x); // the error, and the list that continues it
+Lisp_Object
+replacement_for_non_list(Lisp_Object x); // signals; the value is the list to continue with
 inline Lisp_Object checked_list(Lisp_Object x)
 {
     return is_list(x) ? x : replacement_for_non_list(x);
 }
-Lisp_Object
-car_of_non_cons(Lisp_Object x); // nil for nil; else the error, and the car of what it gives
+Lisp_Object car_of_non_cons(Lisp_Object x); // nil for nil, else signals
 Lisp_Object cdr_of_non_cons(Lisp_Object x);
 inline Lisp_Object car(Lisp_Object x)
 {

@@ -1,4 +1,4 @@
-// Publishing a module's symbols, primitives, error symbols and variables (define.hpp).
+// Defining a module's symbols, primitives, error symbols and variables (define.hpp).
 
 #include "core/define.hpp"
 
@@ -60,7 +60,7 @@ void define_primitive(subr* record)
 void define_forwarded_variable(const char* name, symbol_value_forward* record, size_t size)
 {
     record->head.type = &symbol_value_forward::type.type;
-    // A record on the heap of a sanitized program, say, lies too high for a Lisp word.
+    // For example, in a program with the address sanitizer, a record on the heap is too high for a Lisp word.
     if (reinterpret_cast<uintptr_t>(record) > value_mask)
         record =
             static_cast<symbol_value_forward*>(std::memcpy(alloc_lisp_memory(size), record, size));

@@ -1,6 +1,6 @@
-// How a module makes itself known to Lisp: its symbols, primitives, error symbols and variables
-// stand in constinit tables, which its start-up functions hand to the functions below. They run in
-// the undumped program only; a dumped one finds their results in its data.
+// How a module defines its symbols, primitives, error symbols and variables: they are listed in
+// constinit tables, which its start-up functions pass to the functions below. This happens only in the
+// undumped program; a dumped one already has the results in its data.
 #pragma once
 
 #include "core/object.hpp"
@@ -17,8 +17,8 @@
 //     ...
 //     define_symbol_globals(symbols);
 //
-// and uses them like any Lisp_Object: `if (car_of(x) == symbols.lambda)'. A name that begins with a
-// colon becomes a keyword, whose value is itself.
+// Use them like any Lisp_Object: `if (car_of(x) == symbols.lambda)'. A name that begins with a
+// colon defines a keyword, whose value is itself.
 struct symbol_global {
     const char* name;
     Lisp_Object symbol{0};
@@ -58,7 +58,7 @@ inline void define_error_symbol(symbol_global& global, const char* message, Lisp
 //         {"if", if_form, special_form(2)},            // gets the unevaluated argument list
 //     };
 //
-// The maximum follows from the function's type; without required() all fixed arguments are.
+// The function's type gives the maximum. Without required(), all fixed arguments are required.
 
 constexpr int special_form_arguments = -1;
 constexpr int any_arguments = -2;
@@ -113,8 +113,8 @@ struct special_form {
 struct primitive {
     subr record;
 
-    // One constructor for each type of function, not one template for all: an overloaded name
-    // (`signal', `exp') must find its Lisp version.
+    // One constructor for each function type instead of one template: this selects the Lisp version of an
+    // overloaded name (`signal', `exp').
     template <class... Options>
     constexpr primitive(const char* name, decltype(subr::function.any) f, Options... options)
         : primitive(name, 0, any_arguments)
@@ -200,7 +200,7 @@ template <size_t N> void define_primitives(primitive (&table)[N])
         define_primitive(&row.record);
 }
 
-// ---- Lisp variables that live in native ones
+// ---- Lisp variables stored in native ones
 //
 //     static int max_lisp_eval_depth;
 //     static bool debug_on_next_call;
@@ -212,8 +212,8 @@ template <size_t N> void define_primitives(primitive (&table)[N])
 //         {"debugger", debugger},
 //     };
 //
-// The kind follows from the variable's type; read_only() makes the constant kind of it. Object
-// variables are registered as static roots too.
+// The native variable's type gives the kind; read_only() selects the constant kind. Object variables
+// are also registered as static roots.
 
 enum class value_kind : int32_t {
     integer,
@@ -230,28 +230,28 @@ enum class value_kind : int32_t {
     selected_console,
     const_selected_console,
     unbound,
-    some_buffer_local,    // a buffer that sets it gets a binding of its own
-    current_buffer_local, // only buffers that made it local have one
+    some_buffer_local,    // setting it in a buffer gives that buffer its own binding
+    current_buffer_local, // only buffers that made it local have a binding
     lisp_magic,
     varalias,
 };
 
-// Called before every store; it may replace the value or signal to refuse it. IN is the buffer or
-// console concerned, or nil.
+// Called before every store. It may replace the value, or signal to refuse it. IN is the buffer or
+// console in which the variable is set, or nil.
 using change_function = void (*)(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in, int flags);
 
-// The four types of record that may stand in a value cell, side by side, so that one range test tells
-// an ordinary value from them.
+// The four record types that can be in a value cell. They are adjacent, so that one range test
+// separates them from ordinary values.
 extern struct symbol_value_types {
     record_type_pair forward, buffer_local, lisp_magic, varalias;
 } symbol_value_types;
 
-// The kind stands where the heap records that share a value cell with these keep theirs.
+// `kind' has the same offset as in the heap records that can also be in a value cell.
 struct symbol_value_forward {
     record_head head;
     uint32_t header_rest[2];
     value_kind kind;
-    void* target; // the native variable, or a slot of the buffers' or consoles' table of slot modes
+    void* target; // the native variable, or a slot in slot_family::modes
     change_function change;
     static constexpr record_type_pair& type = symbol_value_types.forward;
 };

@@ -1,4 +1,4 @@
-// `dump-quill': makes the Lisp world ready to be written out, and writes it.
+// `dump-quill': prepares the Lisp world for the dump, and writes it.
 
 #include "core/dump.hpp"
 
@@ -18,7 +18,7 @@
 #include <cstdio>
 #include <string>
 
-// What each run finds out for itself.
+// Variables that each run sets anew.
 constexpr const char* run_time_variables[] = {
     "process-environment",  "exec-directory",           "data-directory",    "site-directory",
     "doc-directory",        "configure-info-directory", "exec-path",         "load-path",
@@ -49,7 +49,7 @@ static void prepare_heap_for_dump()
 
 // (dump-quill FILENAME SYMFILE)
 // Write this program, as it is now, to the executable FILENAME.
-// SYMFILE is the file it runs from (nil: find out). Return nil.
+// SYMFILE is the program's own file (nil: find it). Return nil.
 static Lisp_Object dump_quill(Lisp_Object file, Lisp_Object symbol_file)
 {
     check_string(file);
@@ -69,7 +69,7 @@ static Lisp_Object dump_quill(Lisp_Object file, Lisp_Object symbol_file)
     std::fflush(stderr);
     std::fflush(stdout);
     prepare_heap_for_dump();
-    // The next program measures its memory from here: what lies before is not its own doing.
+    // The new program measures its memory use from this marker on.
     static char marker[] = "End of Quill initialized data";
     set_memory_limit_warning(marker, memory_warning_text);
     write_dumped_image(new_name.c_str(), old_name.c_str());

@@ -1,8 +1,8 @@
 // The ELF side of dumping (dump.hpp).
 //
-// The data segment ends in .bss, whose last part is the heap. In the new file a second .data section holds
-// what memory has there now, up to the heap's break; a .bss with the unused rest follows. Everything before
-// stays where it was, everything behind moves.
+// The data segment ends in .bss, whose last part is the heap. In the new file, a second .data section
+// holds the current content of .bss, up to the heap's break, and a new .bss the unused rest. What
+// precedes .bss keeps its place, what follows it moves.
 
 #include "core/dump.hpp"
 
@@ -83,7 +83,7 @@ static elf_view map_old_file(const char* name)
 
 static elf_view map_new_file(const char* name, size_t size)
 {
-    // A new file: an old one may be running.
+    // Do not overwrite an old file: it may be running.
     unlink(name);
     int descriptor = open(name, O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
     if (descriptor < 0)
@@ -115,10 +115,10 @@ struct dump_layout {
     const Elf64_Shdr* bss;
     int bss_index;
     const Elf64_Phdr* data_segment;
-    uint64_t end;         // of the data that the new file holds
-    uint64_t data_offset; // of the new section in the file
-    uint64_t old_tail;    // where what follows the data segment begins in the old file
-    uint64_t growth;      // how far that moves
+    uint64_t end;         // address of the end of the data in the new file
+    uint64_t data_offset; // file offset of the new section
+    uint64_t old_tail;    // offset in the old file of what follows the data segment
+    uint64_t growth;      // how far that part moves
 
     uint64_t moved(uint64_t offset) const { return offset < old_tail ? offset : offset + growth; }
 };
@@ -197,7 +197,7 @@ static void adjust_symbols(const elf_view& fresh, const Elf64_Shdr& table,
     auto* names = reinterpret_cast<char*>(fresh.start + fresh.sections()[table.sh_link].sh_offset);
     for (size_t i = 0; i < table.sh_size / sizeof(Elf64_Sym); ++i) {
         Elf64_Sym& symbol = symbols[i];
-        // What lay in .bss below the break lies in the added section now, which has .bss's old number.
+        // Symbols of .bss below the break are now in the added section, which has .bss's old number.
         bool in_added = symbol.st_shndx == layout.bss_index && symbol.st_value < layout.end;
         if (symbol.st_shndx >= layout.bss_index && symbol.st_shndx < SHN_LORESERVE && !in_added)
             ++symbol.st_shndx;
@@ -206,7 +206,7 @@ static void adjust_symbols(const elf_view& fresh, const Elf64_Shdr& table,
     }
 }
 
-// The dynamic linker of the next run wants to find these words as the old file has them.
+// The dynamic linker expects these words as they are in the old file.
 static void restore_relocated(const elf_view& old, const elf_view& fresh,
                               const Elf64_Shdr& relocations, const Elf64_Shdr& data)
 {
@@ -223,10 +223,11 @@ void write_dumped_image(const char* new_name, const char* old_name)
     elf_view old = map_old_file(old_name);
     dump_layout layout = plan(old, old_name);
     const Elf64_Shdr* data = old.find(".data");
-    if (!data || data->sh_addr != reinterpret_cast<uintptr_t>(__data_start)) // another program's
+    if (!data ||
+        data->sh_addr != reinterpret_cast<uintptr_t>(__data_start)) // not this program's file
         exit_with_fatal_message("Can't find .data in %s.\n", old_name);
 
-    // One more section header, and room to align the table.
+    // Room for one more section header, and for aligning the table.
     size_t size = old.size + layout.growth + sizeof(Elf64_Shdr) + 8;
     elf_view fresh = map_new_file(new_name, size);
     std::memcpy(fresh.start, old.start, layout.old_tail);

@@ -1,4 +1,4 @@
-// The parts of the containers that do not depend on the type of their elements.
+// The type-independent parts of the containers.
 
 #include "core/dynarr.hpp"
 
@@ -6,7 +6,7 @@
 
 #include <climits>
 
-// By half at a time, or doubled when the array had at most 8 elements of room before.
+// Grows by half, or doubles if the array had room for at most 8 elements.
 void* dynarr_larger_storage(dynarr_counts* dy, void* data, size_t element_size, int minimum)
 {
     double factor = dy->capacity > 8 ? 1.5 : 2;

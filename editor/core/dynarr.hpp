@@ -1,6 +1,5 @@
-// Two containers that may stand in the data of a dumped program: plain structs that nothing
-// constructs or destroys. Neither holds Lisp objects for the collector; whoever stores some marks
-// them.
+// Two containers that can be part of a dumped program's data: plain structs without constructors and
+// destructors. The collector does not scan them, so their users must mark Lisp objects in them.
 #pragma once
 
 #include "core/allocate.hpp"
@@ -11,14 +10,14 @@
 
 struct dynarr_counts {
     int cur = 0;        // elements in use
-    int high_water = 0; // the largest `cur' so far; the elements up to it are still readable
+    int high_water = 0; // the largest `cur' so far; elements up to it remain readable
     int capacity = 0;
 };
 
 void* dynarr_larger_storage(dynarr_counts* dy, void* data, size_t element_size, int minimum);
 void dynarr_check_range(const dynarr_counts* dy, int start, int len);
 
-// A growable array. One in static data or in another struct needs no dynarr_create.
+// A growable array. It needs no dynarr_create if it is static or a member of another struct.
 template <class T> struct Dynarr : dynarr_counts {
     static_assert(std::is_trivially_copyable_v<T>);
     T* data = nullptr;
@@ -48,7 +47,7 @@ template <class T> void dynarr_grow_to(Dynarr<T>* array, int minimum)
             static_cast<T*>(dynarr_larger_storage(array, array->data, sizeof(T), minimum));
 }
 
-// Inserts COUNT elements, not the array's own, at POSITION (outside the array: at the nearer end).
+// Inserts COUNT elements, which must not be the array's own, at POSITION (clamped to the array).
 // Returns the new `cur'.
 template <class T>
 int dynarr_insert_range(Dynarr<T>* array, const T* source, int count, int position)
@@ -86,7 +85,7 @@ template <class T> void dynarr_destroy(Dynarr<T>* array)
     checked_free(array);
 }
 
-// Native blocks of one size that are used again and never go back to the heap. In static data:
+// A pool of native blocks of equal size. Released blocks are reused, never returned to the heap. Example:
 //     static constinit block_pool timers = block_pool_new(sizeof(timer));
 struct block_pool {
     void* free_list; // each free block begins with the address of the next one

@@ -105,17 +105,17 @@ static int call_sort_predicate(Lisp_Object x, Lisp_Object y, Lisp_Object predica
 
 static int call_sort_predicate_collecting(Lisp_Object x, Lisp_Object y, Lisp_Object predicate)
 {
-    collect_in_spite_if_pressing(); // between two calls every piece is protected
+    collect_in_spite_if_pressing(); // between two calls, every part of the list is protected
     return call_sort_predicate(x, y, predicate);
 }
 
 // (sort LIST PREDICATE)
-// Sort LIST by changing its cdrs; elements that PREDICATE does not tell apart keep their order.
-// PREDICATE gets two elements and returns non-nil if the first belongs before
-// the second.
+// Sort LIST by changing its cdrs; elements that PREDICATE treats as equal keep their order.
+// PREDICATE is called with two elements and returns non-nil if the first
+// must precede the second.
 Lisp_Object sort(Lisp_Object list, Lisp_Object predicate)
 {
-    // The predicate runs very often, and most lists are sorted before a collection is worth its time.
+    // PREDICATE runs very often, and most lists are sorted before a collection is worthwhile.
     int depth = binding_depth();
     bool may_collect = !gc_forbidden;
     push_unwind_handler(restore_gc_forbidden, box_int(gc_forbidden));

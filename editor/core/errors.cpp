@@ -1,4 +1,4 @@
-// The standard error symbols, and the signals about values of the wrong type or out of range.
+// The standard error symbols, and signals for values of the wrong type or out of range.
 
 #include "core/errors.hpp"
 
@@ -23,12 +23,12 @@ Lisp_Object signal_wrong_type_for_test(Lisp_Object predicate, Lisp_Object value)
     return signal(errors.wrong_type_argument, list_of_two(predicate, value));
 }
 
-// What continues an error stands for an argument, but unlike arguments no caller holds it. No primitive has
-// more of them in use.
+// A replacement value takes the place of an argument, but no caller protects it from the collector. So the
+// last 16 are kept here, more than any primitive uses at once.
 static Lisp_Object replacements[16];
 
 // (wrong-type-argument PREDICATE VALUE)
-// Signal that VALUE does not satisfy PREDICATE, until a value that does is returned for it.
+// Signal that VALUE does not satisfy PREDICATE, until a debugger returns a value that does.
 Lisp_Object signal_wrong_type_continuable(Lisp_Object predicate, Lisp_Object value)
 {
     do
@@ -68,7 +68,7 @@ void define_standard_errors()
     define_symbol_global(&errors.error_conditions.symbol, errors.error_conditions.name);
     define_symbol_global(&errors.error_message.symbol, errors.error_message.name);
 
-    // A parent stands before its children, which copy its conditions.
+    // Parents precede their children, which copy their conditions.
     struct row {
         symbol_global& symbol;
         const char* message;

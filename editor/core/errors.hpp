@@ -1,15 +1,15 @@
-// How native code reports failures to Lisp. Every function here ends in `signal' (signal.cpp): the
-// plain ones never return, the continuable ones return what a debugger chose to go on with.
+// How native code signals errors to Lisp. Every function here calls `signal' (signal.cpp). The plain
+// ones never return; the continuable ones return the value with which a debugger continues.
 #pragma once
 
 #include "core/define.hpp"
 #include "core/format_arguments.hpp"
 
-// What a checking function does about bad data.
+// What a checking function does about invalid data.
 enum class errb_mode { signal, quiet, warn };
 using error_disposition = errb_mode;
 
-// ---- Symbols everybody needs
+// ---- Common error symbols
 
 extern constinit struct error_symbols {
     symbol_global error{"error"}, quit{"quit"}, wrong_type_argument{"wrong-type-argument"},
@@ -29,7 +29,7 @@ extern constinit struct error_symbols {
         error_message{"error-message"};
 } errors;
 
-// The predicates that wrong-type errors name.
+// Predicates for wrong-type errors.
 extern constinit struct predicate_symbols {
     symbol_global listp{"listp"}, consp{"consp"}, subrp{"subrp"}, symbolp{"symbolp"},
         keywordp{"keywordp"}, integerp{"integerp"}, characterp{"characterp"}, natnump{"natnump"},
@@ -45,7 +45,7 @@ extern constinit struct predicate_symbols {
 [[noreturn]] void signal_wrong_type(Lisp_Object predicate, Lisp_Object value);
 // Returns a replacement that satisfies PREDICATE.
 Lisp_Object signal_wrong_type_continuable(Lisp_Object predicate, Lisp_Object value);
-// Returns any replacement, which the caller tests: PREDICATE may be the name of no function.
+// Returns any value, which the caller must test: PREDICATE need not name a function.
 Lisp_Object signal_wrong_type_for_test(Lisp_Object predicate, Lisp_Object value);
 [[noreturn]] void signal_args_out_of_range(Lisp_Object object, Lisp_Object index);
 [[noreturn]] void signal_args_out_of_range_3(Lisp_Object object, Lisp_Object start,
@@ -121,7 +121,7 @@ Lisp_Object signal_error_with_two_objects_continuable_per_behavior(const char* m
                                                                    errb_mode behaviour);
 
 // `error' with a formatted message: signal_error_formatted("no such row: %d", row). The _va forms
-// take the packed arguments.
+// take packed arguments.
 [[noreturn]] void signal_error_formatted_va(const char* format, format_arguments arguments);
 void signal_error_formatted_per_behavior_va(Lisp_Object warning_class, errb_mode behaviour,
                                             const char* format, format_arguments arguments);
@@ -170,6 +170,6 @@ template <class... T>
 
 [[noreturn]] void assertion_failure(const char* file, int line, const char* text);
 
-// Stays in every build: a broken heap must not be written to anybody's file.
+// Active in every build: a program with a corrupt heap must not write files.
 #define lisp_assert(condition)                                                                     \
     (__builtin_expect(!(condition), 0) ? assertion_failure(__FILE__, __LINE__, #condition) : void())

@@ -1,4 +1,4 @@
-// The ways in which the program ends: `kill-quill', a fatal signal, a fatal message, a failed assertion.
+// How the program ends: `kill-quill', a fatal signal, a fatal message or a failed assertion.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -29,7 +29,7 @@ static constinit struct {
         save_buffers_kill_quill{"save-buffers-kill-quill"};
 } symbols;
 
-// ---- Messages that need no Lisp
+// ---- Messages without Lisp
 
 void print_to_stderr(const char* format, ...)
 {
@@ -105,7 +105,7 @@ static void print_crash_report(int signal_number)
                     "these.  Ask your system administrator if you need more help.)\n");
 }
 
-// Nobody is left to handle an error, and the other steps matter all the same.
+// Ignores errors in STEP: nothing can handle them, and the other steps must still run.
 template <class Step> static void take_exit_step(Step step)
 {
     bool failed;
@@ -135,14 +135,14 @@ void prepare_for_exit(int signal_number, Lisp_Object, bool has_saved)
     preparing_for_armageddon = 1;
     inhibit_quit = t;
     give_out_memory_reserve();
-    // The program may have been stopped in runaway recursion.
+    // The cause may have been runaway recursion.
     eval_depth = 0;
     max_specpdl_size = std::max(max_specpdl_size, binding_depth() + 1000);
     if (!has_saved)
         take_exit_step([] { do_auto_save(t, nil); });
     give_up_output_files();
     if (signal_number != 0)
-        remind_after(patience_seconds); // a terminal may take nothing any more
+        remind_after(patience_seconds); // a terminal may have stopped accepting output
     std::fflush(stdout);
     take_exit_step(all_consoles_restore_modes);
     if (signal_number != 0 && signal_number != SIGTERM && signal_number != SIGINT)
@@ -155,11 +155,11 @@ void prepare_for_exit(int signal_number, Lisp_Object, bool has_saved)
 
 // ---- Signals
 
-static volatile int ending_signal; // somebody asks the program to end
+static volatile int ending_signal; // a signal that asks the program to end
 static timespec ending_signal_time;
 
-// The text may be on its way just now, so the next quit check ends the program. When none comes, the
-// signal does, a second time.
+// The program may be changing text, so the next quit check ends it. If none comes in time, a timer ends the
+// program.
 void ending_signal_handler(int signal_number)
 {
     timespec now;
@@ -172,7 +172,7 @@ void ending_signal_handler(int signal_number)
         if (remind_after(patience_seconds))
             return;
     } else if (now.tv_sec - ending_signal_time.tv_sec < patience_seconds) {
-        return; // a session that ends sends several
+        return; // a session that ends may send several signals
     }
     fatal_signal_handler(ending_signal);
 }
@@ -200,15 +200,15 @@ void end_if_signalled()
         ending_signal = 0;
         return;
     }
-    // By the signal again, so that it is handled on the stack that is there for that.
+    // Raise the signal again, so that its handler runs on the alternate stack.
     install_signal_handler(ending_signal, fatal_signal_handler);
     raise(ending_signal);
 }
 
 void fatal_signal_handler(int signal_number)
 {
-    // A second fault, in the middle of this, ends the program at once. Those who asked for the end
-    // are patient again from now on: a shell and its terminal send one hang-up each.
+    // A second fault during this ends the program at once. Requests to end are delayed again from now on: a
+    // shell and its terminal each send a hang-up.
     if (signal_number == ending_signal) {
         clock_gettime(CLOCK_MONOTONIC, &ending_signal_time);
         install_signal_handler(signal_number, ending_signal_handler);
@@ -219,7 +219,7 @@ void fatal_signal_handler(int signal_number)
     sigset_t set;
     sigemptyset(&set);
     sigaddset(&set, signal_number);
-    sigaddset(&set, SIGTERM); // the reminder, which may have led here
+    sigaddset(&set, SIGTERM); // the timer's signal, which may have called this handler
     sigprocmask(SIG_UNBLOCK, &set, nullptr);
     if (stack_t stack; sigaltstack(nullptr, &stack) == 0 && stack.ss_flags & SS_ONSTACK)
         begin_native_stack(fatal_signal_stack_size);
@@ -230,17 +230,17 @@ void fatal_signal_handler(int signal_number)
             print_to_stderr("\nLisp backtrace follows:\n\n");
             debug_print_backtrace();
         } catch (const lisp_exit&) {
-            // Nobody goes on from here.
+            // Ignored: the program ends here.
         }
     }
     install_signal_handler(signal_number, SIG_DFL);
     kill(getpid(), signal_number);
-    _exit(128 + signal_number); // the first process of a container does not end by signals
+    _exit(128 + signal_number); // signals do not end the first process of a container
 }
 
 // (kill-quill &optional ARG)
 // End the program.
-// An integer ARG is its exit status.
+// If ARG is an integer, it is the exit status.
 Lisp_Object kill_quill(Lisp_Object status)
 {
     gc_protect guard(status);
@@ -251,9 +251,9 @@ Lisp_Object kill_quill(Lisp_Object status)
     if (!preparing_for_armageddon)
         remove_every_console();
     int code = is_integer(status) ? unbox_int(status) : 0;
-    // A batch program that comes to its end has saved what it wanted to keep.
+    // A batch program that ends normally has saved what it wants to keep.
     prepare_for_exit(0, is_string(status) ? status : nil, noninteractive && code == 0);
-    // Who reads the output of a program has to learn that some is missing.
+    // Readers of the output must learn that some is missing.
     if (noninteractive && (std::fflush(stdout) != 0 || std::ferror(stdout))) {
         print_to_stderr("Error writing to the standard output\n");
         code = code == 0 ? 1 : code;
@@ -275,7 +275,7 @@ static Lisp_Object copy_of(Lisp_Object x)
 }
 
 // (invocation-name)
-// Return the name that this program was started by, without its directory.
+// Return the name with which this program was started, without its directory.
 static Lisp_Object invocation_name_of_run()
 {
     return copy_of(invocation_name);
@@ -295,7 +295,7 @@ constinit primitive exit_primitives[] = {
 };
 
 constinit forwarded_variable exit_variables[] = {
-    // The name that this program was started by, without its directory.
+    // The name with which this program was started, without its directory.
     {"invocation-name", invocation_name},
     // The directory of this program's file.
     {"invocation-directory", invocation_directory},

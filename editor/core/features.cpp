@@ -1,4 +1,4 @@
-// Features: the names of what loaded files and native modules make available.
+// Features: names for what loaded files and native modules provide.
 
 #include "core/features.hpp"
 #include "core/allocate.hpp"
@@ -35,7 +35,7 @@ static void note_in_load_list(Lisp_Object kind, Lisp_Object feature)
 }
 
 // (provide FEATURE)
-// Announce that FEATURE is there now.
+// Record that FEATURE is available.
 // Return FEATURE.
 Lisp_Object provide(Lisp_Object feature)
 {
@@ -49,9 +49,9 @@ Lisp_Object provide(Lisp_Object feature)
 }
 
 // (require FEATURE &optional FILENAME)
-// Load FILENAME (default: the file named like FEATURE) unless FEATURE has been provided.
-// Return FEATURE. A file that fails, or does not provide it, leaves no
-// definitions behind.
+// Load FILENAME (default: the file named like FEATURE) unless FEATURE is provided already.
+// Return FEATURE. If loading fails, or does not provide FEATURE, the file's
+// definitions are undone.
 static Lisp_Object require(Lisp_Object feature, Lisp_Object file)
 {
     check_symbol(feature);
@@ -67,7 +67,7 @@ static Lisp_Object require(Lisp_Object feature, Lisp_Object file)
     if (memq(feature, features) == nil)
         signal_error_formatted("Required feature %s was not provided",
                                symbol_name_of(feature).data);
-    autoload_undo_list = t; // keep everything
+    autoload_undo_list = t; // keep the definitions
     return unwind_to_depth(depth, feature);
 }
 
@@ -93,7 +93,7 @@ constinit primitive feature_primitives[] = {
 };
 
 constinit forwarded_variable feature_variables[] = {
-    // The features that have been provided, the latest first.
+    // The provided features, the latest first.
     {"features", features},
 };
 

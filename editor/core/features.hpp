@@ -1,4 +1,4 @@
-// For modules that provide a feature of their own.
+// Lets native modules provide features.
 #pragma once
 
 #include "core/object.hpp"

@@ -1,7 +1,7 @@
 // Floating-point numbers and the mathematical functions.
 //
-// The math library reports errors through errno and the exception flags; they become Lisp conditions that
-// name the operation.
+// The math library reports errors through errno and the exception flags. They are signalled as Lisp
+// conditions with the operation's name.
 
 #include "core/floats.hpp"
 
@@ -55,7 +55,7 @@ double number_to_double(Lisp_Object x)
                                                 : list_of_two(operation, first));
 }
 
-// What went wrong is told by errno; the flags only tell its kinds apart.
+// errno gives the class of the error, the flags distinguish range errors.
 static Lisp_Object math_condition()
 {
     if (errno == EDOM)
@@ -67,7 +67,7 @@ static Lisp_Object math_condition()
     return std::fetestexcept(FE_OVERFLOW) ? errors.overflow_error : errors.underflow_error;
 }
 
-// CALL's value; NAME is the library function that an error names, with its operands as floats.
+// The value of CALL. An error contains NAME, the library function, and the operands as floats.
 template <class Call>
 static double computed(const char* name, Call call, double first, const double* second = nullptr)
 {
@@ -168,7 +168,7 @@ static double trunc_of(double x)
     return std::trunc(x);
 }
 
-// The names of the functions above in errors.
+// The names of the functions above, for errors.
 template <double (*function)(double)> constexpr const char* library_name = "";
 template <> constexpr const char* library_name<acos_of> = "acos";
 template <> constexpr const char* library_name<asin_of> = "asin";
@@ -195,7 +195,7 @@ template <double (*function)(double)> static Lisp_Object real_function(Lisp_Obje
 // ---- Powers, logarithms, angles
 
 // (atan Y &optional X)
-// Return the arc tangent of Y, or with X the angle of the point (X, Y).
+// Return the arc tangent of Y, or if X is given the angle of the point (X, Y).
 static Lisp_Object atan(Lisp_Object y, Lisp_Object x)
 {
     if (x == nil)
@@ -218,7 +218,7 @@ static Lisp_Object integer_power(int x, int y)
 
 // (expt X Y)
 // Return X to the power Y.
-// Integers give an integer.
+// The result is an integer if both are.
 static Lisp_Object expt(Lisp_Object x, Lisp_Object y)
 {
     if (is_integer(x) && is_integer(y))
@@ -229,7 +229,7 @@ static Lisp_Object expt(Lisp_Object x, Lisp_Object y)
 }
 
 // (log NUMBER &optional BASE)
-// Return the natural logarithm of NUMBER, or the one for BASE.
+// Return the logarithm of NUMBER to BASE, by default the natural logarithm.
 static Lisp_Object log(Lisp_Object number, Lisp_Object base)
 {
     double x = number_to_double(number);
@@ -262,7 +262,7 @@ static Lisp_Object to_float(Lisp_Object x)
 static Lisp_Object checked_integer(double value, const char* name, Lisp_Object first,
                                    const Lisp_Object* second = nullptr)
 {
-    // A value that is not a number passes neither test.
+    // NaN fails both comparisons.
     if (!(value < 134217728.0 && value > -134217729.0))
         signal_math_error(errors.range_error, name, first, second);
     return box_int(int64_t(value));
@@ -283,7 +283,7 @@ template <double (*function)(double)> static Lisp_Object rounded(const char* nam
 }
 
 // (truncate NUMBER)
-// Return NUMBER cut to an integer, toward zero.
+// Return NUMBER rounded to an integer toward zero.
 Lisp_Object truncate(Lisp_Object x)
 {
     return rounded<trunc_of>("truncate", x);
@@ -297,7 +297,7 @@ static Lisp_Object ceiling(Lisp_Object x)
 }
 
 // (round NUMBER)
-// Return the integer nearest to NUMBER, the even one of two that are.
+// Return the integer nearest to NUMBER; of two equally near ones, the even one.
 static Lisp_Object round(Lisp_Object x)
 {
     return rounded<rint_of>("round", x);
@@ -389,7 +389,7 @@ constinit primitive float_primitives[] = {
     // Return the integer nearest to NUMBER, as a float.
     {"fround", real_function<rint_of>},
     // (ftruncate NUMBER)
-    // Return NUMBER cut to an integer, toward zero, as a float.
+    // Return NUMBER rounded to an integer toward zero, as a float.
     {"ftruncate", real_function<trunc_of>},
 };
 

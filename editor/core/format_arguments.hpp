@@ -1,4 +1,4 @@
-// The native arguments of a formatted message, each with its type: a value that no conversion can
+// The native arguments of a formatted message, each with its type. A value that no conversion can
 // print does not compile.
 #pragma once
 
@@ -22,7 +22,7 @@ struct format_argument {
 
 using format_arguments = std::span<const format_argument>;
 
-// Lives until the end of the full expression that calls it.
+// Valid until the end of the full expression that creates it.
 template <size_t N> struct packed_arguments {
     format_argument values[N];
     template <class... T> packed_arguments(const T&... args) : values{format_argument(args)...} {}

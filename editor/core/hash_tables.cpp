@@ -1,4 +1,4 @@
-// Lisp hash tables (hash_tables.hpp): the engine of open_hash_table.cpp on a vector of keys and values.
+// Lisp hash tables (hash_tables.hpp): open_hash_table.cpp works on a vector of keys and values.
 
 #include "core/hash_tables.hpp"
 
@@ -16,14 +16,14 @@ struct hashtable {
     lcrecord_head header;
     int fullness;
     hash_test test;
-    Lisp_Object null_key_value; // the unbound marker: there is no entry for the key 0
-    Lisp_Object harray;         // the keys and values in turn
+    Lisp_Object null_key_value; // the unbound marker: no entry for the key 0
+    Lisp_Object harray;         // alternating keys and values
     hash_weakness weakness;
     Lisp_Object next_weak; // the unbound marker: not weak
     static record_type_pair type;
 };
 
-static Lisp_Object weak_tables; // chained; nil ends them
+static Lisp_Object weak_tables; // linked by next_weak; ends with nil
 
 static constinit struct {
     symbol_global hashtablep{"hashtablep"}, eq{"eq"}, eql{"eql"}, equal{"equal"}, lambda{"lambda"},
@@ -35,11 +35,11 @@ bool is_hashtable(Lisp_Object x)
     return is<hashtable>(x);
 }
 
-// ---- Hashes that agree with `equal'
+// ---- Hashes consistent with `equal'
 
 constexpr uint32_t multiplier = 65599;
 
-// At most five elements, spread over a longer array, stand for all.
+// Uses at most five elements, spread over the array.
 template <class Element> static uint32_t hash_elements(int count, Element element)
 {
     uint32_t hash = 0;
@@ -128,7 +128,7 @@ static void write_back(hashtable* table, const open_hash_table& view)
     table->fullness = view.count;
 }
 
-// The owner holds the new entries from the start, so that the collector finds them.
+// The owner holds the new entries at once, so that the collector finds them.
 open_hash_entry* allocate_owned_entries(Lisp_Object owner, int size)
 {
     Lisp_Object vector = new_vector_filled(2 * size, box_int(0));
@@ -149,7 +149,7 @@ static Lisp_Object hashtable_mark(Lisp_Object x, mark_function mark)
 {
     const hashtable* table = as<hashtable>(x);
     if (table->weakness != hash_weakness::none)
-        return nil; // the passes below decide what stays
+        return nil; // the passes below decide what to keep
     mark(table->null_key_value);
     return table->harray;
 }
@@ -194,7 +194,7 @@ Lisp_Object new_hashtable(int size, hash_weakness weakness, hash_test test)
 }
 
 // (gethash KEY TABLE &optional DEFAULT)
-// Return the value for KEY in TABLE, or DEFAULT when it has none.
+// Return the value for KEY in TABLE, or DEFAULT if there is none.
 Lisp_Object gethash(Lisp_Object key, Lisp_Object x, Lisp_Object default_value)
 {
     const hashtable* table = gc_in_progress ? as<hashtable>(x) : table_argument(x);
@@ -254,7 +254,7 @@ template <class Function> static void each_weak_table(Function function)
         function(x, as<hashtable>(x));
 }
 
-// Whether the entry stays because of what is marked already.
+// Whether what is already marked keeps the entry alive.
 static bool entry_stays(hash_weakness weakness, Lisp_Object key, Lisp_Object value,
                         bool (*is_marked)(Lisp_Object))
 {
@@ -290,7 +290,7 @@ bool weak_hashtables_mark_reachable(bool (*is_marked)(Lisp_Object), mark_functio
                 mark_new({value});
             }
         });
-        // The vector itself stays, whatever becomes of its elements.
+        // The vector itself is kept in any case.
         int32_t& size = as_vector(table->harray).size;
         if (size >= 0) {
             size = ~size;
@@ -377,7 +377,7 @@ int hashtable_fullness(Lisp_Object table)
 }
 
 // (hashtable-fullness TABLE)
-// Return how many places of TABLE are taken; removed keys count until the table grows.
+// Return the number of used places in TABLE. Removed keys count until the table grows.
 static Lisp_Object hashtable_fullness_primitive(Lisp_Object x)
 {
     return box_int(table_argument(x)->fullness);
@@ -398,7 +398,8 @@ static void check_function(Lisp_Object x)
 static Lisp_Object maphash(Lisp_Object function, Lisp_Object x)
 {
     check_function(function);
-    // FUNCTION may store into the table. Growing gives it another vector; this walk ends on the old one.
+    // FUNCTION may add entries. If the table grows, it gets a new vector, and this loop continues on the old
+    // one.
     open_hash_table view = view_of(table_argument(x));
     Lisp_Object entries = as<hashtable>(x)->harray;
     gc_protect guard(function, x, entries);
@@ -411,16 +412,16 @@ constinit primitive hash_table_primitives[] = {
     {"hashtablep", hashtablep},
     // (make-hashtable SIZE &optional TEST)
     // Return a new hash table with room for SIZE keys.
-    // TEST, `eq', `eql' (the default) or `equal', tells which keys are the same.
+    // TEST is `eq', `eql' (the default) or `equal', and compares keys.
     {"make-hashtable", make_hashtable<hash_weakness::none>, required(1)},
     // (make-weak-hashtable SIZE &optional TEST)
-    // Like `make-hashtable', but an entry goes when nothing else refers to its key or its value.
+    // Like `make-hashtable', but an entry is removed when nothing else refers to its key or its value.
     {"make-weak-hashtable", make_hashtable<hash_weakness::both>, required(1)},
     // (make-key-weak-hashtable SIZE &optional TEST)
-    // Like `make-hashtable', but an entry goes when nothing else refers to its key.
+    // Like `make-hashtable', but an entry is removed when nothing else refers to its key.
     {"make-key-weak-hashtable", make_hashtable<hash_weakness::key>, required(1)},
     // (make-value-weak-hashtable SIZE &optional TEST)
-    // Like `make-hashtable', but an entry goes when nothing else refers to its value.
+    // Like `make-hashtable', but an entry is removed when nothing else refers to its value.
     {"make-value-weak-hashtable", make_hashtable<hash_weakness::value>, required(1)},
     {"copy-hashtable", copy_hashtable},
     {"gethash", gethash, required(2)},

@@ -1,4 +1,4 @@
-// Lisp hash tables, some of them weak.
+// Lisp hash tables, including weak ones.
 #pragma once
 
 #include "core/object.hpp"
@@ -11,17 +11,17 @@ bool is_hashtable(Lisp_Object x);
 Lisp_Object gethash(Lisp_Object key, Lisp_Object table, Lisp_Object default_value);
 Lisp_Object puthash(Lisp_Object key, Lisp_Object value, Lisp_Object table);
 Lisp_Object remhash(Lisp_Object key, Lisp_Object table);
-int hashtable_fullness(Lisp_Object table); // removed keys count until it grows
-// The table must not be changed meanwhile.
+int hashtable_fullness(Lisp_Object table); // includes removed keys, until the table grows
+// FUNCTION must not change the table.
 void hashtable_map_c(void (*function)(Lisp_Object key, Lisp_Object value, void* data),
                      Lisp_Object table, void* data);
 void hashtable_remove_if_c(bool (*predicate)(Lisp_Object key, Lisp_Object value, void* data),
                            Lisp_Object table, void* data);
 
-// Consistent with `equal'.
+// Equal objects have equal hashes.
 uint32_t hash_object_for_equal(Lisp_Object object, int depth);
 uint32_t hash_bytes(const void* bytes, int size);
 
-// The collector's passes, like those of weak lists.
+// The collector calls these, as it does for weak lists.
 bool weak_hashtables_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mark);
 void weak_hashtables_prune(bool (*is_marked)(Lisp_Object));

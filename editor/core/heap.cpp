@@ -1,11 +1,11 @@
-// The heap: 4096-byte blocks, taken whole for large requests and cut into fragments of equal size,
-// a power of two, for small ones.
+// The heap consists of 4096-byte blocks. Large requests get whole blocks; for small ones, blocks are
+// split into fragments of equal size, a power of two.
 //
-// All state is plain constant-initialised data. The dynamic linker allocates before any constructor
-// has run, and a dumped program goes on with the heap that it finds in its data.
+// All state is plain constant-initialised data: the dynamic linker allocates before any constructor
+// runs, and a dumped program continues with the heap in its data.
 //
-// Threads: the program has one, but the libraries of the window system may start others. Once the C
-// library says that there is more than one, every change of the heap is made under `heap_mutex'.
+// The program has one thread, but libraries of the window system may start others. As soon as the C
+// library reports more than one, every change of the heap holds `heap_mutex'.
 
 #include "core/heap.hpp"
 
@@ -21,8 +21,8 @@
 #include <malloc.h>
 #include <pthread.h>
 
-// A common symbol goes behind all other data, so that a dump ends with the used part of the arena.
-// 208 MB leave 48 MB below 2^28 to the program itself.
+// A common symbol is placed after all other data, so the used part of the arena is the end of a dump.
+// 208 MB leave 48 MB below 2^28 for the program itself.
 asm(".comm lisp_arena, 0x0d000000, 4096");
 constexpr size_t arena_size = 0x0d000000;
 extern "C" char lisp_arena[arena_size];
@@ -42,8 +42,8 @@ bool large_blocks_outside;
 
 // ---- One thread at a time
 
-// Recursive, since the handler of a fatal signal saves the user's text even when the signal came in
-// the middle of an allocation.
+// Recursive, because the handler of a fatal signal saves the user's text even if the signal interrupted an
+// allocation.
 static constinit pthread_mutex_t heap_mutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
 
 class heap_lock {
@@ -68,8 +68,8 @@ void startup_heap()
     malloc_hook = nullptr;
     realloc_hook = nullptr;
     free_hook = nullptr;
-    // A child process must not inherit a heap that another thread was changing. A second run in the
-    // same process registers these again, which does no harm.
+    // A child process must not inherit a heap that another thread was changing. A second run in the same
+    // process registers these again, which is harmless.
     pthread_atfork([] { pthread_mutex_lock(&heap_mutex); },
                    [] { pthread_mutex_unlock(&heap_mutex); },
                    [] { heap_mutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP; });
@@ -78,7 +78,7 @@ void startup_heap()
 // ---- The break
 
 static constinit char* arena_break = lisp_arena;
-static constinit char* touched_end = lisp_arena; // behind it, no page takes memory
+static constinit char* touched_end = lisp_arena; // pages after it use no memory
 
 char* current_break()
 {
@@ -98,7 +98,7 @@ static void* move_break(ptrdiff_t increment)
     char* previous = arena_break;
     arena_break += increment;
     touched_end = std::max(touched_end, arena_break);
-    // Some pages stay, for the end of the heap moves to and fro all the time.
+    // Keep some pages, because the end of the heap moves often.
     if (touched_end - arena_break >= 4 << 20) {
         int error = errno;
         madvise(arena_break, size_t(touched_end - arena_break), MADV_DONTNEED);
@@ -110,15 +110,15 @@ static void* move_break(ptrdiff_t increment)
 
 void* (*more_core)(ptrdiff_t) = move_break;
 
-// ---- Free blocks: one bit each. The lowest place that fits is taken.
+// ---- Free blocks: one bit each. The lowest range that fits is used.
 
 static int heap_limit;                              // blocks below the break
 static int free_count;                              // of them
 static int lowest_free;                             // no block below this one is free
-static uint64_t free_blocks[arena_blocks / 64 + 1]; // never set from heap_limit on
+static uint64_t free_blocks[arena_blocks / 64 + 1]; // all 0 from heap_limit on
 
-// For each word of free_blocks, no run of free blocks that starts there is longer than this. A
-// search skips most words by it, and lowers what it finds too high.
+// An upper bound for the length of free runs that start in each word of free_blocks. A search uses it to skip
+// most words, and lowers it where it is too high.
 static uint16_t longest_run[arena_blocks / 64 + 1];
 
 static int next_free(int from)
@@ -133,7 +133,7 @@ static int next_free(int from)
     return word * 64 + std::countr_zero(bits);
 }
 
-// Looks no further than it must to know that the answer is not below ENOUGH.
+// May stop as soon as the result is known to be at least ENOUGH.
 static int next_busy(int from, int enough = arena_blocks)
 {
     int word = from / 64;
@@ -146,7 +146,7 @@ static int next_busy(int from, int enough = arena_blocks)
     return word * 64 + std::countr_zero(bits);
 }
 
-// BLOCK itself when the one before it is busy.
+// Returns BLOCK itself if the block before it is busy.
 static int start_of_free_run(int block)
 {
     while (block > 0) {
@@ -191,7 +191,7 @@ static void release_blocks(int first, int end)
     lowest_free = std::min(lowest_free, first);
     int run = start_of_free_run(first);
     int run_end = next_busy(end);
-    // A short free run at the end of the heap is kept: it will be wanted again at once.
+    // A short free run at the end of the heap is kept, since it is usually needed again soon.
     if (run_end == heap_limit && run_end - run > 7) {
         mark_blocks(run, run_end, false);
         more_core(-ptrdiff_t(run_end - run) * block_size);
@@ -212,7 +212,7 @@ static int aligned_block(int block, size_t alignment)
     return block + int((-uintptr_t(address_of(block)) & (alignment - 1)) / block_size);
 }
 
-// Returns the first of COUNT blocks that are no longer free, or -1.
+// Takes COUNT free blocks and returns the first, or -1.
 static int take_free_blocks(int count, size_t alignment)
 {
     for (int word = lowest_free / 64; word * 64 < heap_limit; ++word) {
@@ -242,7 +242,7 @@ static bool grow_heap(int new_limit)
     return true;
 }
 
-// The same behind the end of the heap, together with what is free before it.
+// The same at the end of the heap, including the free blocks before it.
 static int take_new_blocks(int count, size_t alignment)
 {
     int old_limit = heap_limit;
@@ -257,7 +257,7 @@ static int take_new_blocks(int count, size_t alignment)
     return first;
 }
 
-// ---- What the busy blocks hold
+// ---- Contents of the busy blocks
 
 constexpr uint16_t none = 0xffff;
 static_assert(arena_blocks < none);
@@ -267,8 +267,8 @@ struct heap_entry {
     uint16_t count; // type 0: blocks; type k: free fragments
     // Of type k only:
     uint16_t next, previous; // in the list of blocks that have free fragments of this size
-    uint16_t released;  // the fragment released last; it begins with the one released before it
-    uint16_t untouched; // from this fragment on, none was ever handed out
+    uint16_t released;       // the fragment released last; it holds the number of the previous one
+    uint16_t untouched;      // no fragment from here on was ever in use
 };
 
 static heap_entry heap_info[arena_blocks];
@@ -443,7 +443,7 @@ static void check_memory_limit()
     size_t five_percent = size_t(arena_end() - data_space_start) / 20;
     size_t used = size_t(arena_break - data_space_start);
 
-    // Falling back comes first, or a heap that has shrunk would still be complained about once.
+    // Lower the level first, so that a heap that has shrunk causes no further warning.
     if (used < 14 * five_percent)
         warning_level = 0;
     else if (warning_level >= 2 && used < 16 * five_percent)
@@ -470,9 +470,9 @@ void set_memory_limit_warning(const char* data_start, void (*warn)(const char*))
 
 #ifndef __SANITIZE_ADDRESS__
 
-// ---- Large blocks of a dumped program: a mapping each
+// ---- Large blocks of a dumped program: one mapping each
 
-// Stands right before the block.
+// Immediately before the block.
 struct mapping_head {
     char* start;
     size_t length;
@@ -525,9 +525,9 @@ static bool belongs_outside(size_t size)
     return large_blocks_outside && size >= large_size;
 }
 
-// ---- `malloc' and its relatives
+// ---- `malloc' and related functions
 
-// No request may be larger; so sizes can be rounded up without a thought.
+// The limit for requests, so that sizes can be rounded up without overflow.
 constexpr size_t largest_request = PTRDIFF_MAX / 2;
 
 static void* allocate(size_t size)
@@ -547,7 +547,7 @@ static void* malloc_aligned(size_t alignment, size_t size)
     }
     if (size > largest_request || alignment > largest_request)
         return out_of_memory();
-    // A fragment lies at a multiple of its size.
+    // Fragments are aligned to their size.
     if (std::max(alignment, size) <= largest_fragment)
         return arena_malloc(std::max(alignment, size));
     if (belongs_outside(size))
@@ -661,8 +661,7 @@ void* calloc(size_t count, size_t size) noexcept
     if (__builtin_mul_overflow(count, size, &total))
         return out_of_memory();
     void* block = allocate(total);
-    // Only a new mapping is sure to be clear: the pages of a dumped arena come back with what they
-    // held.
+    // Only a new mapping is certain to be zero: pages of a dumped arena contain what they held at the dump.
     if (block && (in_arena(block) || malloc_hook))
         std::memset(block, 0, total);
     return block;

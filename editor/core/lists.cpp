@@ -69,7 +69,7 @@ Lisp_Object length(Lisp_Object sequence)
 }
 
 // (safe-length LIST)
-// Return the number of conses of LIST, which may be dotted or circular: never signal an error.
+// Return the number of conses of LIST, which may be dotted or circular; never signal an error.
 Lisp_Object safe_length(Lisp_Object list)
 {
     int count = 0;
@@ -95,7 +95,7 @@ Lisp_Object nthcdr(Lisp_Object n, Lisp_Object list)
 }
 
 // (nth N LIST)
-// Return element N of LIST; the first has number 0.
+// Return element N of LIST, counting from 0.
 // Past the end, return nil.
 Lisp_Object nth(Lisp_Object n, Lisp_Object list)
 {
@@ -127,7 +127,7 @@ static Lisp_Object compiled_function_element(Lisp_Object function, int n)
 }
 
 // (elt SEQUENCE N)
-// Return element N of SEQUENCE; the first has number 0.
+// Return element N of SEQUENCE, counting from 0.
 Lisp_Object elt(Lisp_Object sequence, Lisp_Object n)
 {
     while (!is_integer(n))
@@ -157,7 +157,7 @@ static const lisp_string& text_of(Lisp_Object x)
 
 // (string-equal STRING1 STRING2)
 // Return t if the two strings have the same characters.
-// Symbols stand for their names.
+// Symbols count as their names.
 Lisp_Object string_equal(Lisp_Object a, Lisp_Object b)
 {
     const lisp_string &x = text_of(a), &y = text_of(b);
@@ -166,7 +166,7 @@ Lisp_Object string_equal(Lisp_Object a, Lisp_Object b)
 
 // (string-lessp STRING1 STRING2)
 // Return t if STRING1 sorts before STRING2.
-// Symbols stand for their names.
+// Symbols count as their names.
 Lisp_Object string_lessp(Lisp_Object a, Lisp_Object b)
 {
     const lisp_string &x = text_of(a), &y = text_of(b);
@@ -174,7 +174,7 @@ Lisp_Object string_lessp(Lisp_Object a, Lisp_Object b)
     return box_bool(order < 0 || (order == 0 && x.size < y.size));
 }
 
-// Where a string's tick stands, or would stand, in its property slot.
+// The place of a string's tick in its property slot.
 static Lisp_Object* tick_place(Lisp_Object string)
 {
     Lisp_Object* place = &as_string(string).plist;
@@ -191,7 +191,7 @@ void bump_string_modified_tick(Lisp_Object string)
 }
 
 // (string-modified-tick STRING)
-// Return a number that grows each time the characters of STRING are changed.
+// Return a number that increases with each change of STRING's characters.
 static Lisp_Object string_modified_tick(Lisp_Object string)
 {
     check_string(string);
@@ -201,7 +201,7 @@ static Lisp_Object string_modified_tick(Lisp_Object string)
 
 // ---- The concatenation engine
 
-// Walks the elements of any sequence. What ends a dotted list is none.
+// Reads the elements of any sequence, but not the end of a dotted list.
 class sequence_reader {
     Lisp_Object sequence;
     int index = 0;
@@ -259,7 +259,7 @@ static Lisp_Object join_strings(int count, Lisp_Object* arguments, int total)
         Lisp_Object source = arguments[i];
         int size = std::min(element_count(source), total - at); // a handler may have changed a list
         if (is_string(source)) {
-            // Read after the allocations above, which may have moved the text.
+            // Read the address now: the allocations above may have moved the text.
             std::memcpy(as_string(result).data + at, as_string(source).data, size_t(size));
         } else {
             sequence_reader reader(source);
@@ -298,7 +298,7 @@ static Lisp_Object join_into_list(int count, Lisp_Object* arguments, Lisp_Object
     return head;
 }
 
-// TOTAL elements were counted: a handler may have changed a list since.
+// TOTAL is the number of elements counted before; a handler may have changed a list since then.
 template <class Store>
 static void store_elements(int count, Lisp_Object* arguments, int total, Store store)
 {
@@ -354,7 +354,7 @@ Lisp_Object concat_into(int count, Lisp_Object* arguments, sequence_kind kind, b
 
 // (append &rest SEQUENCES)
 // Return a list of the elements of all arguments.
-// The last one is not copied: it ends the list.
+// The last argument is not copied, but becomes the end of the list.
 Lisp_Object append(int count, Lisp_Object* arguments)
 {
     return concat_into(count, arguments, sequence_kind::list, true);
@@ -439,8 +439,8 @@ Lisp_Object copy_sequence(Lisp_Object sequence)
 }
 
 // (copy-alist ALIST)
-// Return a copy of ALIST whose elements are copied too.
-// Changing one does not change the other.
+// Return a copy of ALIST and of its elements.
+// Changing one alist does not affect the other.
 Lisp_Object copy_alist(Lisp_Object alist)
 {
     check_list(alist);
@@ -452,10 +452,10 @@ Lisp_Object copy_alist(Lisp_Object alist)
 }
 
 // (copy-tree TREE &optional VECP)
-// Return a copy of TREE in which every cons is copied, and with VECP every vector too.
+// Return a copy of TREE in which every cons is copied; if VECP is non-nil, every vector too.
 Lisp_Object copy_tree(Lisp_Object tree, Lisp_Object vecp)
 {
-    // Places that still hold part of the original. They lie in the copy, which ROOT keeps alive.
+    // The places in the copy that still refer to the original. The guard on TREE protects the copy.
     std::vector<Lisp_Object*> places{&tree};
     gc_protect guard(tree);
     while (!places.empty()) {
@@ -481,7 +481,7 @@ Lisp_Object copy_tree(Lisp_Object tree, Lisp_Object vecp)
 
 // (substring STRING FROM &optional TO)
 // Return the part of STRING from index FROM up to, not including, index TO.
-// A negative index counts from the end; without TO the part ends with STRING.
+// A negative index counts from the end; TO is by default the end of STRING.
 Lisp_Object substring(Lisp_Object string, Lisp_Object from, Lisp_Object to)
 {
     check_string(string);
@@ -496,7 +496,7 @@ Lisp_Object substring(Lisp_Object string, Lisp_Object from, Lisp_Object to)
 
 // (subseq SEQUENCE START &optional END)
 // Return a copy of the part of SEQUENCE from START up to, not including, END.
-// Negative positions count from the end; without END the part ends with
+// Negative positions count from the end; END is by default the end of
 // SEQUENCE.
 Lisp_Object subseq(Lisp_Object sequence, Lisp_Object start, Lisp_Object end)
 {
@@ -723,7 +723,7 @@ Lisp_Object rassq_unchecked(Lisp_Object value, Lisp_Object alist)
     return find_pair_unchecked<association::value>(value, alist);
 }
 
-// RELEASE gets each cons that was taken out.
+// Calls RELEASE with each removed cons.
 template <class Matches, class Release>
 static Lisp_Object delete_unchecked(Lisp_Object list, Matches matches, Release release)
 {
@@ -778,7 +778,7 @@ Lisp_Object remassoc_quit_inhibited(Lisp_Object key, Lisp_Object alist)
     return with_quit_inhibited(remassoc, key, alist);
 }
 
-// ---- Turning around and joining
+// ---- Reversing and joining
 
 // (nreverse LIST)
 // Reverse LIST by changing its cdrs.
@@ -804,14 +804,14 @@ Lisp_Object reverse(Lisp_Object list)
 {
     Lisp_Object reversed = nil;
     gc_protect guard(reversed);
-    length(list); // its errors come before anything is made
+    length(list); // signals errors before anything is allocated
     for (; list != nil; list = cdr(list))
         reversed = cons(car(list), reversed);
     return reversed;
 }
 
 // (nconc &rest LISTS)
-// Join the lists by changing the last cdr of each but the last.
+// Join the lists by changing the last cdr of each one except the last.
 // Return the joined list.
 Lisp_Object nconc(int count, Lisp_Object* arguments)
 {
@@ -874,7 +874,7 @@ static Lisp_Object fillarray(Lisp_Object array, Lisp_Object item)
 void map_sequence_into(int count, Lisp_Object* results, Lisp_Object function, Lisp_Object sequence)
 {
     gc_protect guard(function, sequence);
-    // What ends a dotted list is no sequence to go on with.
+    // Determine the kind now: a dotted list may end with an array.
     bool is_array = is_vector(sequence) || is_string(sequence) || is_bit_vector(sequence);
     for (int i = 0; i < count; ++i) {
         Lisp_Object element;
@@ -884,7 +884,7 @@ void map_sequence_into(int count, Lisp_Object* results, Lisp_Object function, Li
         } else if (is_vector(sequence)) {
             element = as_vector(sequence).contents[i];
         } else if (is_string(sequence)) {
-            // FUNCTION may have moved, or shortened, the text.
+            // FUNCTION may have moved or shortened the text.
             const lisp_string& string = as_string(sequence);
             element = box_char(i < string.size ? (unsigned char)string.data[i] : 0);
         } else {
@@ -935,11 +935,11 @@ static Lisp_Object mapconcat(Lisp_Object function, Lisp_Object sequence, Lisp_Ob
     return concat(2 * count - 1, parts);
 }
 
-// ---- Chance
+// ---- Random numbers
 
 // (random &optional LIMIT)
-// Return a random integer: at least 0 and below LIMIT when that is a positive integer.
-// LIMIT t makes the following numbers depend on the time.
+// Return a random integer; if LIMIT is a positive integer, at least 0 and below LIMIT.
+// If LIMIT is t, seed the generator with the time.
 static Lisp_Object random(Lisp_Object limit)
 {
     if (limit == t)

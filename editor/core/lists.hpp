@@ -1,7 +1,7 @@
 // Lists and sequences.
 //
-// The Lisp functions check their lists and can be quit. The _unchecked ones do neither: they are for
-// lists that native code built itself.
+// The Lisp functions check their lists and can be interrupted by a quit. The _unchecked ones do
+// neither: they are for lists that native code built.
 #pragma once
 
 #include "core/data.hpp"
@@ -30,7 +30,7 @@ Lisp_Object concat(int count, Lisp_Object* arguments);
 Lisp_Object vconcat(int count, Lisp_Object* arguments);
 Lisp_Object nconc(int count, Lisp_Object* arguments);
 Lisp_Object nconc_two(Lisp_Object a, Lisp_Object b);
-Lisp_Object string_equal(Lisp_Object a, Lisp_Object b); // symbols stand for their names
+Lisp_Object string_equal(Lisp_Object a, Lisp_Object b); // symbols count as their names
 Lisp_Object string_lessp(Lisp_Object a, Lisp_Object b);
 
 enum class sequence_kind { list, string, vector, bit_vector };
@@ -45,13 +45,14 @@ Lisp_Object memq_unchecked(Lisp_Object element, Lisp_Object list);
 Lisp_Object assq_unchecked(Lisp_Object key, Lisp_Object alist);
 Lisp_Object rassq_unchecked(Lisp_Object value, Lisp_Object alist);
 Lisp_Object delq_unchecked(Lisp_Object element, Lisp_Object list);
-Lisp_Object delq_releasing_conses(Lisp_Object element, Lisp_Object list); // of transient conses
+Lisp_Object delq_releasing_conses(Lisp_Object element,
+                                  Lisp_Object list); // LIST has transient conses
 Lisp_Object remassq_unchecked(Lisp_Object key, Lisp_Object alist);
 Lisp_Object remrassq_unchecked(Lisp_Object value, Lisp_Object alist);
 Lisp_Object assoc_quit_inhibited(Lisp_Object key, Lisp_Object alist);
 Lisp_Object remassoc_quit_inhibited(Lisp_Object key, Lisp_Object alist);
 
-// A string's property slot holds, each if present: a cons with its extent-info record, a cons with its
-// modification tick, the property list.
+// A string's property slot holds, in this order and each only if needed: a cons with its extent-info record,
+// a cons with its modification tick, the property list.
 void bump_string_modified_tick(Lisp_Object string);
 void reject_compiled_function_sequence(const char* name, Lisp_Object object);

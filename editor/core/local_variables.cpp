@@ -1,8 +1,8 @@
 // Buffer-local bindings of ordinary variables.
 //
-// A buffer keeps its bindings in an alist. The variable's record caches one buffer's view: the current
-// value then is the truth, and the place it was read from (the buffer's binding, or the default when it
-// has none) is out of date until the next write-back.
+// A buffer keeps its bindings in an alist. The variable's record caches the binding of one buffer. While it
+// does, `current_value' is valid, and the place it came from (the buffer's binding, or the default if it has
+// none) is out of date until the value is written back.
 
 #include "core/local_variables.hpp"
 
@@ -41,7 +41,7 @@ static void store_cached(Lisp_Object symbol, symbol_value_buffer_local& local, L
         local.current_value = value;
 }
 
-// A native variable behind the cache must be able to hold every buffer's value.
+// A native variable used as the cache must be able to hold the value of every buffer.
 static void check_storable(Lisp_Object symbol, const symbol_value_buffer_local& local,
                            Lisp_Object value)
 {
@@ -87,7 +87,7 @@ Lisp_Object read_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& loc
         return local.current_value;
     if (binding != nil)
         return cdr_of(binding);
-    // Nobody's binding is cached: the current value is the default.
+    // If the cache holds the default, that is the current value.
     return local.current_alist_element == nil ? local.current_value : local.default_value;
 }
 
@@ -146,7 +146,7 @@ static void check_may_be_buffer_local(Lisp_Object symbol, Lisp_Object operation)
         signal_error_with_object("Symbol may not be buffer-local", symbol);
 }
 
-// Follows aliases and asks handlers. Nil: a handler did it all.
+// Follows aliases and calls handlers. Returns nil if a handler did everything.
 static Lisp_Object variable_to_make_local(Lisp_Object symbol, Lisp_Object operation)
 {
     check_symbol(symbol);
@@ -175,7 +175,7 @@ static symbol_value_buffer_local* new_buffer_local(Lisp_Object symbol, value_kin
 }
 
 // (make-variable-buffer-local VARIABLE)
-// Give every buffer that sets VARIABLE a value of its own for it.
+// Make VARIABLE local in every buffer that sets it.
 // Return VARIABLE.
 static Lisp_Object make_variable_buffer_local(Lisp_Object symbol)
 {
@@ -197,7 +197,7 @@ static Lisp_Object make_variable_buffer_local(Lisp_Object symbol)
 }
 
 // (make-local-variable VARIABLE)
-// Give the current buffer a value of its own for VARIABLE, at first the default value.
+// Make VARIABLE local in the current buffer, with its default value at first.
 // Return VARIABLE.
 Lisp_Object make_local_variable(Lisp_Object symbol)
 {
@@ -224,7 +224,7 @@ Lisp_Object make_local_variable(Lisp_Object symbol)
             local.current_alist_element == nil ? cached_value(local) : local.default_value;
         bool is_void = default_value == unbound_marker;
         Lisp_Object binding = cons(variable, is_void ? nil : default_value);
-        // The cached view of this buffer, if any, was the default one.
+        // If this buffer is cached, the cache holds the default.
         if (local.current_buffer == to_lisp(b)) {
             write_back(local);
             local.current_buffer = nil;
@@ -244,7 +244,7 @@ static void forget_binding(Lisp_Object symbol, symbol_value_buffer_local& local,
 {
     if (local.current_buffer != to_lisp(b))
         return;
-    // Its value is being discarded, so there is no write-back.
+    // The binding is discarded, so its value is not written back.
     Lisp_Object default_value =
         local.current_alist_element == nil ? cached_value(local) : local.default_value;
     local.current_buffer = local.current_alist_element = nil;
@@ -253,7 +253,7 @@ static void forget_binding(Lisp_Object symbol, symbol_value_buffer_local& local,
 }
 
 // (kill-local-variable VARIABLE)
-// Make the current buffer see VARIABLE's default value again.
+// Make VARIABLE have its default value again in the current buffer.
 // Return VARIABLE.
 Lisp_Object kill_local_variable(Lisp_Object symbol)
 {
@@ -290,7 +290,7 @@ void reset_slot(const slot_family& family, void* record, Lisp_Object symbol,
 }
 
 // (kill-console-local-variable VARIABLE)
-// Make the selected console see VARIABLE's default value again.
+// Make VARIABLE have its default value again in the selected console.
 // Return VARIABLE.
 static Lisp_Object kill_console_local_variable(Lisp_Object symbol)
 {
@@ -323,7 +323,7 @@ void kill_buffer_local_bindings(buffer* b)
     }
 }
 
-// ---- Asking
+// ---- Queries
 
 int symbol_local_status(Lisp_Object symbol, buffer* b)
 {
@@ -347,8 +347,8 @@ int symbol_local_status(Lisp_Object symbol, buffer* b)
 }
 
 // (local-variable-p SYMBOL BUFFER &optional AFTER-SET)
-// Return t if SYMBOL has a value of its own in BUFFER.
-// With AFTER-SET, return t also if setting it would make one.
+// Return t if SYMBOL is local in BUFFER.
+// If AFTER-SET is non-nil, return t also if setting it would make it local.
 static Lisp_Object local_variable_p(Lisp_Object symbol, Lisp_Object object, Lisp_Object after_set)
 {
     check_symbol(symbol);
@@ -363,7 +363,7 @@ static Lisp_Object value_or(Lisp_Object value, Lisp_Object unbound_value)
 }
 
 // (symbol-value-in-buffer SYMBOL BUFFER &optional UNBOUND-VALUE)
-// Return SYMBOL's value as BUFFER sees it, or UNBOUND-VALUE when it is void there.
+// Return the value of SYMBOL in BUFFER, or UNBOUND-VALUE if it is void there.
 static Lisp_Object symbol_value_in_buffer(Lisp_Object symbol, Lisp_Object object,
                                           Lisp_Object unbound_value)
 {
@@ -374,7 +374,7 @@ static Lisp_Object symbol_value_in_buffer(Lisp_Object symbol, Lisp_Object object
 }
 
 // (symbol-value-in-console SYMBOL CONSOLE &optional UNBOUND-VALUE)
-// Return SYMBOL's value as CONSOLE sees it, or UNBOUND-VALUE when it is void there.
+// Return the value of SYMBOL in CONSOLE, or UNBOUND-VALUE if it is void there.
 static Lisp_Object symbol_value_in_console(Lisp_Object symbol, Lisp_Object object,
                                            Lisp_Object unbound_value)
 {

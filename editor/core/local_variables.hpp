@@ -1,9 +1,9 @@
-// The buffer-local side of variables, for variables.cpp.
+// Buffer-local variables, for variables.cpp.
 #pragma once
 
 #include "core/variables.hpp"
 
-// The operations on variables by the names of their primitives.
+// The symbols that identify operations on variables.
 extern constinit struct variable_operations {
     symbol_global symbol_value{"symbol-value"}, default_value{"default-value"},
         symbol_value_in_buffer{"symbol-value-in-buffer"},
@@ -15,13 +15,13 @@ extern constinit struct variable_operations {
         kill_console_local_variable{"kill-console-local-variable"};
 } operations;
 
-// What B sees: a value, or the forward record that leads to it. With SWAP_IN, B gets cached.
+// The value in B, or the forward record that leads to it. With SWAP_IN, the value for B is cached.
 Lisp_Object read_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, buffer* b,
                               bool swap_in, Lisp_Object binding, bool find_binding);
 void set_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, Lisp_Object value);
 void set_buffer_local_default(Lisp_Object symbol, symbol_value_buffer_local& local,
                               Lisp_Object value);
-// Makes RECORD follow the slot's default again, if the slot has one to follow.
+// Makes the slot in RECORD follow the default again, if there is one.
 void reset_slot(const slot_family& family, void* record, Lisp_Object symbol,
                 const symbol_value_forward& forward);
 void define_local_variable_primitives();

@@ -1,4 +1,4 @@
-// The MD5 message digest of strings and buffer text, as RFC 1321 defines it.
+// The MD5 message digest of strings and buffer text (RFC 1321).
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
@@ -15,7 +15,7 @@
 
 class md5_state {
     uint32_t words[4] = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476};
-    uint32_t sines[64]; // the whole parts of 2^32 times the sines of 1 to 64
+    uint32_t sines[64]; // the integer parts of 2^32 times |sin(i)| for i from 1 to 64
 
 public:
     md5_state()
@@ -92,7 +92,7 @@ static Lisp_Object digest_of(const char* data, size_t size)
 
 // (md5 OBJECT &optional START END)
 // Return the MD5 digest of OBJECT, a string or a buffer, as 32 hexadecimal digits.
-// START and END delimit the part of it to digest.
+// START and END delimit the part to digest.
 static Lisp_Object md5(Lisp_Object object, Lisp_Object start, Lisp_Object end)
 {
     if (object == nil)

@@ -1,10 +1,8 @@
-// Tells the user that the heap fills up.
+// Warns the user when the heap is nearly full.
 #pragma once
 
-// For set_memory_limit_warning. It is called in the middle of an allocation and only remembers
-// TEXT.
+// For set_memory_limit_warning. It runs during an allocation, so it only stores TEXT.
 void memory_warning_text(const char* text);
 
-// Makes a Lisp warning of what was remembered. Call it after each collection: Lisp cannot fill the
-// heap without one.
+// Makes a Lisp warning from the stored text. Call it after each collection.
 void queue_memory_warning();

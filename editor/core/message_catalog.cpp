@@ -1,4 +1,4 @@
-// The Lisp side of message translation, which leaves every text as it is: there are no catalogues.
+// Lisp functions for message translation. They return texts unchanged, as there are no catalogues.
 
 #include "core/errors.hpp"
 #include "core/lists.hpp"
@@ -10,7 +10,7 @@ static constinit struct {
 } symbols;
 
 // (ignore-defer-gettext OBJ)
-// Return the text in OBJ when it is a list (defer-gettext TEXT), else OBJ.
+// Return TEXT if OBJ is a list (defer-gettext TEXT), else OBJ.
 static Lisp_Object ignore_defer_gettext(Lisp_Object object)
 {
     if (is_cons(object) && car_of(object) == symbols.defer_gettext)

@@ -1,8 +1,8 @@
 // The Lisp word and the records it points at.
 //
 // A Lisp_Object has 32 bits: the collector's mark (bit 31), a tag (28 to 30) and a 28-bit integer
-// or address. All Lisp storage, static records included, therefore lies below 2^28; the program is
-// linked at fixed low addresses and the heap is an arena behind its data (heap.cpp).
+// or address. So all Lisp storage, static records included, must lie below 2^28: the program is
+// linked at fixed low addresses, and the heap is an arena after its data (heap.cpp).
 #pragma once
 
 #include <cstdint>
@@ -23,7 +23,7 @@ struct Lisp_Object {
     // `eq'.
     friend constexpr bool operator==(Lisp_Object a, Lisp_Object b) { return a.word == b.word; }
 
-    // Reads the three tag bits alone, so that it also serves the collector, which sees marked words.
+    // Reads only the three tag bits, so it also works on marked words, which the collector sees.
     constexpr lisp_tag tag() const { return lisp_tag((word >> tag_shift) & 7); }
 
     template <class T = void> T* address() const
@@ -32,7 +32,7 @@ struct Lisp_Object {
     }
 };
 
-// A pointer to something below 2^28, in four bytes.
+// A pointer to an address below 2^28, in four bytes.
 template <class T> class low_ptr {
     uint32_t bits = 0;
 
@@ -63,7 +63,7 @@ constexpr Lisp_Object box_char(unsigned char code)
 
 constexpr bool has_tag(Lisp_Object x, lisp_tag tag)
 {
-    return (x.word & 7U << tag_shift) == uint32_t(tag) << tag_shift; // shorter code than by tag()
+    return (x.word & 7U << tag_shift) == uint32_t(tag) << tag_shift; // shorter code than with tag()
 }
 constexpr bool is_integer(Lisp_Object x)
 {
@@ -93,7 +93,7 @@ inline Lisp_Object make_pointer(const void* address, lisp_tag tag)
 
 // ---- Record types
 
-// Handed to mark methods, which call it on every field but one and return that one.
+// Mark methods call it on every field except one, and return that one.
 using mark_function = void (*)(Lisp_Object);
 
 struct record_type {
@@ -113,12 +113,12 @@ struct record_type {
     bool is_basic = false;          // not an lcrecord
 };
 
-// They fail an assertion when called: one marks the twin of a type, the other types whose records
-// are static data.
+// These fail an assertion when called. The first belongs to the marked twin of each type, the second to
+// types whose records are static data.
 void marked_twin_sentinel(void* record, bool for_disksave);
 Lisp_Object never_marked_sentinel(Lisp_Object record, mark_function mark);
 
-// A type and, right behind it, its marked twin: a record is marked by moving its header to the twin.
+// A type, followed by its marked twin: a record is marked by setting its type to the twin.
 // Declare one as `constinit record_type_pair lisp_float::type{{.type_name = "float", ...}};'.
 struct record_type_pair {
     record_type type;
@@ -144,7 +144,7 @@ struct lcrecord_head {
     uint32_t free : 1;
 };
 
-// True also for a marked record, so that it can be asked during a collection.
+// True for marked records too, so it can be used during a collection.
 inline bool record_has_type(Lisp_Object x, const record_type_pair& pair)
 {
     if (!is_record(x))
@@ -153,7 +153,7 @@ inline bool record_has_type(Lisp_Object x, const record_type_pair& pair)
     return type == &pair.type || type == &pair.marked;
 }
 
-// Every record struct T names its type as the static member T::type.
+// Every record struct T has its type as the static member T::type.
 template <class T> bool is(Lisp_Object x)
 {
     return record_has_type(x, T::type);
@@ -173,15 +173,15 @@ struct lisp_cons {
     Lisp_Object car, cdr;
 };
 
-// Long texts lie outside the low arena, hence the full pointer. `size' is -1 in a free header.
+// Long texts lie outside the low arena, so `data' is a full pointer. `size' is -1 in a free header.
 struct lisp_string {
     int32_t size;
     Lisp_Object plist; // bit 31 is the string's mark
     char* data;        // always followed by a NUL
 };
 
-// `size' is complemented while the vector is marked. A heap vector has one more word behind its
-// elements: the vector allocated before it.
+// `size' is complemented while the vector is marked. A heap vector has one more word after its
+// elements: the previously allocated vector.
 struct lisp_vector {
     int32_t size;
     Lisp_Object contents[];
@@ -197,7 +197,7 @@ struct lisp_symbol {
     static record_type_pair type;
 };
 
-// Floats are only 4-byte aligned in their blocks, hence the accessors.
+// Floats are only 4-byte aligned in their blocks, so `value' needs accessors.
 struct lisp_float {
     record_head head;
     char value[sizeof(double)];
@@ -214,7 +214,7 @@ struct lisp_float {
 
 struct lisp_bit_vector {
     record_head head;
-    Lisp_Object next; // the bit vector allocated before it
+    Lisp_Object next; // the previously allocated one
     int32_t size;
     uint32_t bits[];
     static record_type_pair type;
@@ -233,7 +233,7 @@ struct compiled_function {
     struct {
         uint8_t documentationp : 1, interactivep : 1, domainp : 1;
     } flags;
-    Lisp_Object instructions; // the byte codes, or (FILE . POSITION) while they are not loaded
+    Lisp_Object instructions; // the byte codes, or (FILE . POSITION) until they are loaded
     Lisp_Object constants;
     Lisp_Object arglist;
     Lisp_Object doc_and_interactive;
@@ -243,14 +243,14 @@ struct compiled_function {
 
 struct buffer;
 
-// A position that moves with the text around it (text/marker.hpp). Places in text are kept as memory
+// A position that moves with the text around it (text/marker.hpp). Positions are stored as memory
 // indices, which count the gap.
 struct marker {
     record_head head;
     low_ptr<marker> next, previous; // in the buffer's chain
-    low_ptr<buffer> owner;          // null: points nowhere
+    low_ptr<buffer> owner;          // null: the marker points nowhere
     int32_t memory_index;
-    int32_t insertion_type; // 1: text inserted here goes before the marker
+    int32_t insertion_type; // 1: the marker moves after text inserted at it
     static record_type_pair type;
 };
 
@@ -268,7 +268,7 @@ struct extent {
             duplicable : 1, : 1, detachable : 1;
         bool operator==(const flag_set&) const = default;
     } flags;
-    Lisp_Object plist; // with has_aux, the extent-auxiliary record and then the list
+    Lisp_Object plist; // if has_aux, the first element is the extent-auxiliary record
     static record_type_pair type;
 };
 
@@ -302,7 +302,7 @@ inline double float_value(Lisp_Object x)
     return as<lisp_float>(x)->get();
 }
 
-// For cells known to be conses; `car' and `cdr' (data.hpp) check.
+// For known conses; `car' and `cdr' (data.hpp) check their argument.
 inline Lisp_Object& car_of(Lisp_Object x)
 {
     return as_cons(x).car;
@@ -315,7 +315,7 @@ inline Lisp_Object& cdr_of(Lisp_Object x)
 // ---- The three distinguished objects
 
 extern Lisp_Object nil, t;
-extern Lisp_Object unbound_marker; // in a value or function cell: void
+extern Lisp_Object unbound_marker; // the content of a void value or function cell
 
 inline bool is_list(Lisp_Object x)
 {

@@ -1,4 +1,4 @@
-// The hash-table engine (open_hash_table.hpp).
+// The implementation of open_hash_table.hpp.
 
 #include "core/open_hash_table.hpp"
 
@@ -28,7 +28,7 @@ static int64_t room_for(int count)
     return int64_t(count) * 13 / 10;
 }
 
-// A table of this size gets fuller than others.
+// A table of this size may get fuller than smaller ones.
 constexpr int largest_size = *(std::end(open_hash_primes) - 1);
 constexpr int most_in_largest = largest_size - largest_size / 64;
 
@@ -171,7 +171,7 @@ static void store(uint32_t key, uint32_t value, open_hash_table& table)
     if (replaces)
         return;
     if (!was_empty) {
-        // The slot had been removed: an older copy of the key may lie behind it.
+        // The slot was a removed entry: an older entry for the key may follow.
         for (at.next(); !is_empty(at.slot()); at.next())
             if (matches(table, at.slot(), key)) {
                 at.slot() = {0, nil.word};
@@ -181,7 +181,7 @@ static void store(uint32_t key, uint32_t value, open_hash_table& table)
     ++table.count;
 }
 
-// The keys are all different, so nothing is compared: no Lisp can run while the entries are on their way.
+// All keys are different, so nothing is compared, and no Lisp can run while the entries are moved.
 static void rebuild(open_hash_table& table, int64_t minimum)
 {
     open_hash_entry* old = table.entries;
@@ -211,7 +211,7 @@ void open_hash_table_put(uint32_t key, uint32_t value, open_hash_table& table)
     }
     if (table.size == largest_size) {
         if (table.count >= most_in_largest && !find(table, key)) {
-            rebuild(table, largest_size); // without the removed slots
+            rebuild(table, largest_size); // drops the removed entries
             if (table.count >= most_in_largest)
                 signal_memory_exhausted();
         }

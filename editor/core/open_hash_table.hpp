@@ -1,8 +1,8 @@
-// Hash tables with open addressing and double hashing, for native code and, on the entries of a Lisp
-// vector, for Lisp hash tables.
+// Hash tables with open addressing and double hashing, for native code. Lisp hash tables use them too, with
+// a Lisp vector for the entries.
 //
-// Keys and values are 32-bit words: object words or low addresses. A slot with the key 0 is not in use;
-// {0, 0} ends a probe, {0, nil} was removed and does not. The key 0 itself has a place of its own.
+// Keys and values are 32-bit words: object words or low addresses. A slot with the key 0 is unused:
+// {0, 0} ends a probe, {0, nil} is a removed entry and does not. The key 0 itself is stored separately.
 #pragma once
 
 #include "core/object.hpp"
@@ -16,23 +16,24 @@ struct open_hash_table {
     bool null_key_present;
     uint32_t null_key_value;
     int size;
-    // Slots taken since the table was last rebuilt. Removing gives none back, so that it bounds what a
-    // probe has to pass and an empty slot always remains.
+    // Slots used since the table was last rebuilt. Removing an entry does not decrease it, so that some slot
+    // is always empty and ends a probe.
     int count;
     uint32_t (*hash)(uint32_t key);                  // null: the key is its hash
-    bool (*test)(uint32_t stored_key, uint32_t key); // null: identical keys alone are equal
+    bool (*test)(uint32_t stored_key, uint32_t key); // null: keys are compared by identity
     Lisp_Object
-        owner; // the Lisp table whose vector holds the entries; the integer 0: native memory
+        owner; // the Lisp table whose vector holds the entries; the integer 0: they are in native memory
 };
 
 open_hash_table* open_hash_table_new(int expected_count);
 open_hash_table* open_hash_table_new_with_functions(int expected_count, uint32_t (*hash)(uint32_t),
                                                     bool (*test)(uint32_t, uint32_t));
-open_hash_table* open_hash_table_new_string_keys(int expected_count); // of low native texts
+open_hash_table*
+open_hash_table_new_string_keys(int expected_count); // of native texts at low addresses
 void open_hash_table_free(open_hash_table* table);
 int open_hash_table_prime_size(int expected_count);
 
-// The stored key, or 0 when there is none.
+// The stored key, or 0 if there is none.
 uint32_t open_hash_table_lookup(uint32_t key, const open_hash_table& table, uint32_t* value);
 void open_hash_table_put(uint32_t key, uint32_t value, open_hash_table& table);
 void open_hash_table_remove(uint32_t key, open_hash_table& table);
@@ -40,7 +41,7 @@ void open_hash_table_clear(open_hash_table& table);
 void open_hash_table_reserve(open_hash_table& table, int expected_count);
 void copy_hash(open_hash_table& destination, const open_hash_table& source);
 
-// Calls FUNCTION(key, value) for the key 0 first, then in the order of the slots.
+// Calls FUNCTION(key, value) for the key 0 first, then in slot order.
 template <class Function> void open_hash_table_map(const open_hash_table& table, Function function)
 {
     if (table.null_key_present)
@@ -67,5 +68,5 @@ uint32_t hash_zstring(const char* text); // null hashes to 0
 uint32_t hash_bytes(const void* bytes, int size);
 bool zstrings_equal(const char* a, const char* b);
 
-// The entries of a table with an owner are a vector that the owner holds (hash_tables.cpp).
+// For a table with an owner: the entries are in a vector that the owner holds (hash_tables.cpp).
 open_hash_entry* allocate_owned_entries(Lisp_Object owner, int size);

@@ -20,8 +20,8 @@ static constinit struct {
     symbol_global list{"list"};
 } symbols;
 
-// A walk over a property list that finds out about bad data as it goes: a hare runs ahead at twice
-// the speed. `place' is where the property cons that was reached hangs; it is null at the end.
+// Iterates over a property list and checks it. The hare moves at twice the speed of the tortoise, to detect
+// circles. next() returns the place of the next property's cons; null at the end.
 class plist_walk {
     Lisp_Object* head;
     Lisp_Object* tortoise;
@@ -43,7 +43,7 @@ class plist_walk {
         return false;
     }
 
-    // Both animals one round further.
+    // Advances both.
     bool round(Lisp_Object* start)
     {
         if (*hare != nil) {
@@ -64,7 +64,7 @@ class plist_walk {
 
 public:
     bool bad = false;
-    Lisp_Object result = unbound_marker; // of a walk that ended on bad data
+    Lisp_Object result = unbound_marker; // the result of a walk that ended with invalid data
 
     plist_walk(Lisp_Object* head, errb_mode mode)
         : head(head), tortoise(head), hare(head), mode(mode)
@@ -148,7 +148,7 @@ bool plist_remove_unchecked(Lisp_Object* list, Lisp_Object property)
     return place != nullptr;
 }
 
-// ---- Property-list primitives; each has a lax twin that compares properties by `equal'
+// ---- Property-list primitives. The lax versions compare properties with `equal'
 
 template <bool lax>
 static Lisp_Object plist_get(Lisp_Object list, Lisp_Object property, Lisp_Object default_value)
@@ -187,7 +187,7 @@ Lisp_Object valid_plist_p(Lisp_Object list)
 }
 
 // (check-valid-plist PLIST)
-// Signal an error if PLIST is no valid property list.
+// Signal an error if PLIST is not a valid property list.
 // Return nil.
 Lisp_Object check_valid_plist(Lisp_Object list)
 {
@@ -229,12 +229,13 @@ Lisp_Object canonicalize_lax_plist(Lisp_Object list, Lisp_Object nil_means_not_p
 }
 
 // (destructive-alist-to-plist ALIST)
-// Turn ALIST, ((PROPERTY . VALUE) ...), into a property list, using its conses.
+// Convert ALIST, ((PROPERTY . VALUE) ...), to a property list, reusing its conses.
 // Return that list.
 Lisp_Object destructive_alist_to_plist(Lisp_Object alist)
 {
     Lisp_Object tail = alist, element = nil, next = nil;
-    // Nothing else holds the rest of the list while a debugger replaces an element that is no cons.
+    // A debugger may replace an element that is not a cons; meanwhile nothing else protects the rest of the
+    // list.
     gc_protect guard(alist, tail, element, next);
     while (tail != nil) {
         element = car(tail);
@@ -265,7 +266,7 @@ bool property_lists_differ(Lisp_Object a, Lisp_Object b, bool nil_means_not_pres
     auto same_value = [&](Lisp_Object x, Lisp_Object y) {
         return x == y || (depth >= 0 && equal_recursive(x, y, depth));
     };
-    // The pairs of A, and whether B has each.
+    // The pairs of A, and whether each was found in B.
     value_stack_scope scope;
     int count = 0;
     for (Lisp_Object pair = a; pair != nil; pair = next(pair))
@@ -300,7 +301,7 @@ static Lisp_Object plists_same(Lisp_Object a, Lisp_Object b, Lisp_Object nil_mea
 
 // ---- Properties of objects
 
-// Where the property list of a symbol or string hangs; null for other objects.
+// The place of the property list of a symbol or string; null for other objects.
 static Lisp_Object* plist_place(Lisp_Object object)
 {
     if (is_symbol(object))
@@ -323,7 +324,7 @@ static const record_type* type_of_record(Lisp_Object object)
 }
 
 // (get OBJECT PROPERTY &optional DEFAULT)
-// Return the value of OBJECT's PROPERTY, or DEFAULT when it has none.
+// Return the value of OBJECT's PROPERTY, or DEFAULT if it has none.
 // OBJECT is a symbol, a string, or another object that has properties.
 Lisp_Object get(Lisp_Object object, Lisp_Object property, Lisp_Object default_value)
 {
@@ -395,16 +396,16 @@ constinit primitive property_list_primitives[] = {
     // Return t if the property lists A and B hold the same values, in any order.
     {"plists-eq", plists_same<false, -1>, required(2)},
     // (plists-equal A B &optional NIL-MEANS-NOT-PRESENT)
-    // Like `plists-eq', but values are compared by `equal'.
+    // Like `plists-eq', but values are compared with `equal'.
     {"plists-equal", plists_same<false, 1>, required(2)},
     // (lax-plists-eq A B &optional NIL-MEANS-NOT-PRESENT)
-    // Like `plists-eq', but properties are compared by `equal'.
+    // Like `plists-eq', but properties are compared with `equal'.
     {"lax-plists-eq", plists_same<true, -1>, required(2)},
     // (lax-plists-equal A B &optional NIL-MEANS-NOT-PRESENT)
-    // Like `plists-eq', but properties and values are compared by `equal'.
+    // Like `plists-eq', but properties and values are compared with `equal'.
     {"lax-plists-equal", plists_same<true, 1>, required(2)},
     // (plist-get PLIST PROPERTY &optional DEFAULT)
-    // Return the value of PROPERTY in PLIST, or DEFAULT when it has none.
+    // Return the value of PROPERTY in PLIST, or DEFAULT if there is none.
     {"plist-get", plist_get<false>, required(2)},
     // (plist-put PLIST PROPERTY VALUE)
     // Set PROPERTY to VALUE in PLIST, which is changed.
@@ -420,23 +421,23 @@ constinit primitive property_list_primitives[] = {
     {"check-valid-plist", check_valid_plist},
     {"valid-plist-p", valid_plist_p},
     // (canonicalize-plist PLIST &optional NIL-MEANS-NOT-PRESENT)
-    // Remove the later ones of repeated properties from PLIST, which is changed.
+    // Remove repeated properties from PLIST, which is changed; the first of each stays.
     // Return the new list.
     {"canonicalize-plist", canonicalize<false>, required(1)},
     // (lax-plist-get PLIST PROPERTY &optional DEFAULT)
-    // Like `plist-get', but properties are compared by `equal'.
+    // Like `plist-get', but properties are compared with `equal'.
     {"lax-plist-get", plist_get<true>, required(2)},
     // (lax-plist-put PLIST PROPERTY VALUE)
-    // Like `plist-put', but properties are compared by `equal'.
+    // Like `plist-put', but properties are compared with `equal'.
     {"lax-plist-put", plist_put<true>},
     // (lax-plist-remprop PLIST PROPERTY)
-    // Like `plist-remprop', but properties are compared by `equal'.
+    // Like `plist-remprop', but properties are compared with `equal'.
     {"lax-plist-remprop", plist_remprop<true>},
     // (lax-plist-member PLIST PROPERTY)
-    // Like `plist-member', but properties are compared by `equal'.
+    // Like `plist-member', but properties are compared with `equal'.
     {"lax-plist-member", plist_member<true>},
     // (canonicalize-lax-plist PLIST &optional NIL-MEANS-NOT-PRESENT)
-    // Like `canonicalize-plist', but properties are compared by `equal'.
+    // Like `canonicalize-plist', but properties are compared with `equal'.
     {"canonicalize-lax-plist", canonicalize<true>, required(1)},
     {"destructive-alist-to-plist", destructive_alist_to_plist},
     {"get", get, required(2)},

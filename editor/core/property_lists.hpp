@@ -11,7 +11,7 @@ Lisp_Object remprop(Lisp_Object object, Lisp_Object property);
 Lisp_Object object_plist(Lisp_Object object);
 void put_with_purecopy(Lisp_Object object, Lisp_Object property, Lisp_Object value);
 
-// ---- Property lists; with LAX, properties are compared by `equal'
+// ---- Property lists. LAX compares properties with `equal'
 
 Lisp_Object plist_lookup(Lisp_Object* list, Lisp_Object property, bool lax, errb_mode mode);
 void plist_store(Lisp_Object* list, Lisp_Object property, Lisp_Object value, bool lax,
@@ -23,7 +23,7 @@ Lisp_Object plist_lookup_unchecked(Lisp_Object* list, Lisp_Object property);
 void plist_store_unchecked(Lisp_Object* list, Lisp_Object property, Lisp_Object value);
 bool plist_remove_unchecked(Lisp_Object* list, Lisp_Object property);
 Lisp_Object valid_plist_p(Lisp_Object plist);
-Lisp_Object check_valid_plist(Lisp_Object plist); // signals when it is none
+Lisp_Object check_valid_plist(Lisp_Object plist); // signals if it is not valid
 Lisp_Object canonicalize_plist(Lisp_Object plist, Lisp_Object nil_means_not_present);
 Lisp_Object canonicalize_lax_plist(Lisp_Object plist, Lisp_Object nil_means_not_present);
 Lisp_Object destructive_alist_to_plist(Lisp_Object alist);

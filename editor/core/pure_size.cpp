@@ -1,5 +1,5 @@
-// How large pure space is. The build measures what the library takes, writes the difference from the base
-// size into puresize_adjust.h, and compiles this file again.
+// The size of pure space. The build measures how much the library needs, writes the difference from the base
+// size to puresize_adjust.h, and compiles this file again.
 
 #include "core/pure_space.hpp"
 
@@ -18,5 +18,5 @@ constexpr int size = base_size + PURESIZE_ADJUSTMENT;
 const int pure_space_base_size = base_size;
 const int pure_space_size = size;
 
-// Initialised data, so that a dumped program finds it filled.
+// Initialised data, so that a dump includes its content.
 alignas(4096) __attribute__((section(".data"))) char pure_space[size];

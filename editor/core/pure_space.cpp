@@ -1,4 +1,4 @@
-// Copying constants into pure space, and the report that tells how much of it they took.
+// Copying constants into pure space, and the usage report.
 
 #include "core/pure_space.hpp"
 
@@ -21,11 +21,12 @@
 bool purify_flag;
 int pure_bytes_used;
 
-static int64_t overflow_bytes; // what was asked for after the space was full
-static bool name_sharing;      // a symbol's name serves every equal string
+static int64_t overflow_bytes; // bytes requested after the space was full
+static bool name_sharing;      // equal strings share a symbol's name
 static bool copying_constants;
 
-// Those that pure space refers to. The collector does not look there, and no obarray holds them.
+// Uninterned symbols that pure space refers to. The collector does not scan pure space, so they are kept
+// here.
 static Lisp_Object uninterned_symbols;
 
 struct usage {
@@ -64,7 +65,7 @@ static void note(pure_row row, int bytes)
     rows[int(row)].bytes += bytes;
 }
 
-// Null when it does not fit; the object is then built on the heap, and the build will tell.
+// Null if it does not fit: then the object is built on the heap, and the build reports the overflow.
 static void* take(size_t size, pure_row row)
 {
     size = (size + 7) & ~size_t(7);
@@ -173,8 +174,8 @@ static void keep_if_uninterned(Lisp_Object symbol)
         uninterned_symbols = cons(symbol, uninterned_symbols);
 }
 
-// Copies X itself and leaves the places whose contents are still to be copied in SLOTS, so that no
-// depth of nesting can exhaust the native stack.
+// Copies X itself, and appends the places whose contents must still be copied to SLOTS. So deeply nested data
+// cannot exhaust the native stack.
 static Lisp_Object copy_one_level(Lisp_Object x, std::vector<Lisp_Object*>& slots)
 {
     if (is_symbol(x))
@@ -189,7 +190,7 @@ static Lisp_Object copy_one_level(Lisp_Object x, std::vector<Lisp_Object*>& slot
         Lisp_Object plist = string.plist;
         if (is_cons(plist) && is_extent_info(car_of(plist)))
             plist = cdr_of(plist);               // constants have no extents
-        bool is_new = pure_bytes_used != before; // not the name of a symbol
+        bool is_new = pure_bytes_used != before; // else it is a symbol's name
         if (plist != nil && is_new) {
             as_string(result).plist = plist;
             slots.push_back(&as_string(result).plist);
@@ -242,7 +243,7 @@ static Lisp_Object copy_all_levels(Lisp_Object x)
 }
 
 // (purecopy OBJECT)
-// Return a copy of OBJECT in pure space while the library is being built in; later OBJECT itself.
+// Return a copy of OBJECT in pure space while the library is built in, later OBJECT itself.
 Lisp_Object purecopy(Lisp_Object x)
 {
     if (!purify_flag || is_integer(x) || is_pure_object(x) || is_symbol(x))
@@ -250,8 +251,8 @@ Lisp_Object purecopy(Lisp_Object x)
     bool had_room = !pure_space_overflowed();
     Lisp_Object copy = copy_all_levels(x);
     if (had_room && pure_space_overflowed()) {
-        // The collector does not look into pure space: what did not fit there is lost in a copy that did. Now
-        // all of it goes to the heap.
+        // The collector does not scan pure space, so it would free the parts that did not fit. Copy the whole
+        // object to the heap instead.
         int64_t missing = overflow_bytes;
         copy = copy_all_levels(x);
         overflow_bytes = missing;
@@ -285,7 +286,7 @@ static constinit struct {
     symbol_global external_debugging_output{"external-debugging-output"};
 } symbols;
 
-// The next build compiles pure space with this many bytes more than its base size.
+// The next build makes pure space this many bytes larger than its base size.
 static void write_pure_size_adjustment(int64_t requested)
 {
     constexpr const char* file = "puresize_adjust.h";
@@ -332,7 +333,7 @@ static void report_rows()
 static void report_impurities_left()
 {
     Lisp_Object statistics = garbage_collect();
-    gc_protect guard(statistics); // while messages are shown
+    gc_protect guard(statistics); // messages may run Lisp
     for (int i = 0; i < 5; ++i)
         statistics = cdr_of(statistics);
     echo_message("\nImpurities:");

@@ -1,15 +1,15 @@
 // Pure space: constants of the preloaded library, copied into an area that a dumped program shares,
-// never marks and refuses to change.
+// never marks and does not modify.
 #pragma once
 
 #include "core/object.hpp"
 
 #include <cstddef>
 
-extern bool purify_flag; // while it is set, purecopy copies
+extern bool purify_flag; // purecopy copies only while this is set
 extern char pure_space[];
 extern const int pure_space_size;
-extern const int pure_space_base_size; // before the build adjusted it
+extern const int pure_space_base_size; // before the build adjusted the size
 
 inline bool is_pure_address(const void* address)
 {
@@ -29,7 +29,7 @@ Lisp_Object pure_list_from_array(int count, Lisp_Object* values);
 Lisp_Object pure_float(double value);
 Lisp_Object pure_vector_filled(int count, Lisp_Object init);
 
-// What the usage report tells apart.
+// The rows of the usage report.
 enum class pure_row {
     conses,
     floats,
@@ -48,7 +48,7 @@ enum class pure_row {
     count
 };
 
-void* take_pure_record(size_t size); // of a compiled function; null when there is no room
+void* take_pure_record(size_t size); // for a compiled function; null if there is no room
 Lisp_Object purecopy_counted(Lisp_Object x, pure_row row);
 Lisp_Object purecopy_constants(Lisp_Object vector); // of a compiled function
 

@@ -1,4 +1,4 @@
-// Range tables: sorted runs of integers, each with a value.
+// Range tables: sorted ranges of integers, each with a value.
 
 #include "core/range_table.hpp"
 
@@ -109,7 +109,7 @@ constinit record_type_pair range_table::type{{.type_name = "range-table",
 
 // ---- Looking up and storing
 
-// In any sorted run of entries.
+// ENTRIES is any sorted array of entries.
 static const range_entry* find_range(const range_entry* entries, int count, int position)
 {
     const range_entry* found = std::partition_point(
@@ -117,7 +117,8 @@ static const range_entry* find_range(const range_entry* entries, int count, int 
     return found < entries + count && found->first <= position ? found : nullptr;
 }
 
-// Takes [first, last] out of every entry it touches. The index where an entry for it belongs.
+// Removes [first, last] from every entry that overlaps it. Returns the index at which to insert an entry for
+// it.
 static int clear_range(Dynarr<range_entry>& entries, int first, int last)
 {
     int at = int(std::partition_point(entries.begin(), entries.end(),
@@ -126,7 +127,7 @@ static int clear_range(Dynarr<range_entry>& entries, int first, int last)
     if (at < entries.cur && entries[at].first < first) {
         range_entry before = entries[at];
         if (before.last > last) {
-            // The range lies inside the entry, which goes on behind it.
+            // The range lies inside the entry, which continues after it.
             range_entry rest{last + 1, before.last, before.value};
             dynarr_insert_range(&entries, &rest, 1, at + 1);
         }
@@ -164,9 +165,10 @@ void range_table_store(Lisp_Object table, int first, int last, Lisp_Object value
     }
 }
 
-// ---- The same in one relocatable block of bytes
+// ---- A table as one relocatable block of bytes
 //
-// A byte with the offset of the aligned count, three with the size of the block, the count, the entries.
+// Layout: one byte with the offset of the count, three with the size of the block, the aligned count, the
+// entries.
 
 constexpr int unified_overhead = 12;
 
@@ -199,7 +201,7 @@ int unified_range_table_total_size(const void* data)
     return block[1] | block[2] << 8 | block[3] << 16;
 }
 
-// The count and the entries behind it; they move first when the block was copied to another alignment.
+// The count, followed by the entries. They are moved first if the block was copied to another alignment.
 static const int32_t* unified_contents(void* data)
 {
     auto* block = static_cast<unsigned char*>(data);
@@ -248,8 +250,8 @@ static Lisp_Object range_table_p(Lisp_Object x)
 }
 
 // (make-range-table)
-// Return a new range table, which maps integers to values by ranges.
-// It is empty.
+// Return a new, empty range table.
+// It maps ranges of integers to values.
 Lisp_Object make_range_table()
 {
     auto* entries = dynarr_create<range_entry>();
@@ -276,7 +278,7 @@ static int position_argument(Lisp_Object position)
 }
 
 // (get-range-table POS TABLE &optional DEFAULT)
-// Return the value of the range of TABLE that POS is in, or DEFAULT.
+// Return the value of the range in TABLE that contains POS, or DEFAULT.
 Lisp_Object get_range_table(Lisp_Object position, Lisp_Object x, Lisp_Object default_value)
 {
     table_argument(x);

@@ -8,10 +8,10 @@ Lisp_Object get_range_table(Lisp_Object position, Lisp_Object table, Lisp_Object
 Lisp_Object put_range_table(Lisp_Object start, Lisp_Object end, Lisp_Object value,
                             Lisp_Object table);
 Lisp_Object clear_range_table(Lisp_Object table);
-// VALUE the unbound marker: remove the range.
+// If VALUE is the unbound marker, removes the range.
 void range_table_store(Lisp_Object table, int first, int last, Lisp_Object value);
 
-// A table as one block of bytes that may be copied anywhere. Reading one may shift its contents.
+// A table as one block of bytes that can be copied anywhere. Reading a block may shift its contents.
 int unified_range_table_size(Lisp_Object table);
 void unified_range_table_copy_into(Lisp_Object table, void* destination);
 int unified_range_table_total_size(const void* block);

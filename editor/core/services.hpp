@@ -1,5 +1,5 @@
-// What the Lisp and text layers ask of the layers above them. Declared here so that no lower layer
-// includes a higher one; defined in console/, display/ and system/.
+// Functions and variables that the Lisp and text layers need from the layers above them: console/,
+// display/ and system/ define them. So no lower layer includes a header of a higher one.
 #pragma once
 
 #include "core/format_arguments.hpp"
@@ -22,18 +22,18 @@ struct window;
 
 console* selected_console_or_null(); // null before start-up has finished
 bool is_console(Lisp_Object x);
-// To a terminal or stream device, at once.
+// Writes to a terminal or stream device at once.
 void write_to_device(Lisp_Object device, bool standard_output, const char* text, int length);
-extern Lisp_Object command_start_buffer; // where the running command began
+extern Lisp_Object command_start_buffer; // the buffer and point when the running command began
 extern int command_start_point;
 extern int next_event_count;
 
 [[noreturn]] void enter_first_command_loop(Lisp_Object load_file);
-void really_early_error_handler(Lisp_Object condition); // there is no command loop to go back to
+void really_early_error_handler(Lisp_Object condition); // for errors before the command loop exists
 void print_error_in_batch_mode(Lisp_Object condition);
 void remove_every_console();
 void all_consoles_restore_modes();
-// Of the terminal that the editor was started on; its console may be gone.
+// The terminal on which the editor was started. Its console may have been deleted.
 bool controlling_console_is_live();
 // Whether that terminal has been closed, and somebody works at another one, or on a display.
 bool others_go_on_without_it();
@@ -56,47 +56,48 @@ bool event_is_dead(Lisp_Object event);
 extern Lisp_Object minibuffer_buffer, echo_area_buffer;
 extern int command_loop_level;          // recursive edits in progress
 bool minibuffer_is_selected();          // the selected window is a minibuffer's
-Lisp_Object active_minibuffer_window(); // of the last one, or nil
-// The event number N, from 0, of those in the vector KEYS that have a place on the screen; or nil.
+Lisp_Object active_minibuffer_window(); // of the innermost minibuffer, or nil
+// The Nth (from 0) event in the vector KEYS that has a screen position, or nil.
 Lisp_Object nth_mouse_event_in_keys(Lisp_Object keys, int n);
 void note_interactive_input_read();
-void reset_auto_save_keystroke_count(); // the next auto-save is due after as many again
+void reset_auto_save_keystroke_count(); // restarts the count of keystrokes until the next auto-save
 
-// One in the minibuffer that waits for its answer. It is a variable of the function that asks it.
+// A minibuffer that waits for an answer. This record is a local variable of the function that asks.
 struct question {
     Lisp_Object buffer, window, prompt;
-    Lisp_Object frame; // that was selected before
-    int depth, level;  // of questions, and of recursive edits
-    question* outer;   // the one that was asked before it, or null
+    Lisp_Object frame; // the frame that was selected before
+    int depth, level;  // the number of open questions, and of recursive edits
+    question* outer;   // the question asked before this one, or null
 };
-question* question_in(Lisp_Object place); // the last in a window or buffer, or null
-// From a window to that of FRAME, or nil. Those FROM_LOST_CONSOLE do not show over one that waits there.
+question* question_in(Lisp_Object place); // the innermost one in a window or buffer, or null
+// Moves the questions from one minibuffer window to that of FRAME, or to none if FRAME is nil. After the loss
+// of a console, they do not cover a question that waits there.
 void move_questions(Lisp_Object from, Lisp_Object frame, bool from_lost_console = false);
-bool selected_frame_asks(); // a message would hide a question
+bool selected_frame_asks(); // a message would hide a question in the selected frame
 
-// For signal handlers and what they ask for.
+// For signal handlers and the code that handles their requests.
 extern volatile int event_source_reading;   // 1 while the program waits for an event
 extern volatile int fake_quit_char_pending; // the next event read is the quit character
-void poke_signal_event_pipe();              // ends such a wait; keeps errno
-void backend_poll_quit();                   // looks for a quit character without blocking
+void poke_signal_event_pipe();              // ends such a wait; preserves errno
+void backend_poll_quit();                   // looks for the quit character without blocking
 void run_async_timeout(int timer_id);
 
 struct process;
-void watch_process_output(process* p); // refuses in batch mode
+void watch_process_output(process* p); // signals an error in batch mode
 void unwatch_process_output(process* p);
 
 struct device;
 device* resolve_device_arg(Lisp_Object object); // nil: the selected one
 void ring_device_bell(device* d, int volume, int pitch, int duration);
-bool flash_device(device* d); // false: it cannot
-bool locale_is_utf_8();       // as the Lisp library says; without it, no
+bool flash_device(device* d); // returns false if it cannot flash
+bool locale_is_utf_8();       // as the Lisp library decides; false without the library
 
-// The index of the first of LENGTH bytes that differ, or that of their letter; -1: there is none. Case is as
-// in the current buffer.
+// The index of the first of LENGTH bytes that differ, or of the letter it belongs to; -1 if none does. The
+// current buffer's case table decides which letters are equal.
 int compare_completion_prefix(const char* first, const char* second, int length, bool ignore_case);
 bool completion_regexp_rejects(const char* name);
 
-// Into the selected frame's echo area; in batch mode to standard error.
+// Shows a message in the selected frame's echo area; in batch mode, on standard error.
 void echo_message_va(const char* format, format_arguments arguments);
 template <class... T> void echo_message(const char* format, const T&... arguments)
 {
@@ -111,7 +112,7 @@ Lisp_Object echo_area_current_label(Lisp_Object frame);
 
 // ---- display/: frames, windows, faces, redisplay
 
-// In the order of the bits in change words.
+// In the order of the bits in words of changes.
 enum class change_kind {
     buffers,
     clip,
@@ -129,28 +130,27 @@ enum class change_kind {
 };
 void mark_changed_everywhere(change_kind kind);
 extern bool redisplay_is_running; // for the profiler
-void run_redisplay();             // what is wanted before waiting for input
+void run_redisplay();             // redisplays what has changed, before a wait for input
 void mark_clip_changed_everywhere(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in,
                                   int flags);
 
-Lisp_Object selected_frame(); // nil while there is none
+Lisp_Object selected_frame(); // nil if there is none
 bool is_frame(Lisp_Object x);
-frame*
-resolve_frame_arg(Lisp_Object frame_or_nil); // nil: the selected one; an error when it is not live
+frame* resolve_frame_arg(Lisp_Object frame_or_nil); // nil: the selected one; signals if it is dead
 frame* selected_frame_or_error();
 void for_each_frame(void (*function)(frame* f, void* data), void* data);
-// The conses of buffer_name_list in the frame's own order, the buffer used last first.
+// The frame's own order of the conses in buffer_name_list, the most recently used buffer first.
 Lisp_Object& frame_buffer_list(frame* f);
 Lisp_Object frame_buffer_predicate(frame* f);
 Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frame, Lisp_Object devices);
 bool is_glyph(Lisp_Object x);
-// On a window system: gives the frame the mouse pointer that tells of a collection, and returns that
-// which it had; nil where nothing has changed.
+// On a window system: shows the frame's mouse pointer for collections, and returns the one it had.
+// Returns nil if nothing changed.
 Lisp_Object show_collection_pointer(Lisp_Object frame);
 void show_mouse_pointer(Lisp_Object frame, Lisp_Object pointer);
-Lisp_Object get_face(Lisp_Object face_or_name); // an error when there is none
+Lisp_Object get_face(Lisp_Object face_or_name); // signals if there is none
 Lisp_Object face_name(Lisp_Object face);
-int face_cache_index_for_extents(window* w, extent_span_view* view); // of their faces merged
+int face_cache_index_for_extents(window* w, extent_span_view* view); // for their merged faces
 bool display_object_is_dead(Lisp_Object x); // frames, windows, devices, consoles
 void remove_dead_specifier_locales();
 void sweep_specifier_chain(bool (*is_marked)(Lisp_Object));
@@ -165,7 +165,7 @@ void invalidate_pixel_location_caches();
 
 // System calls retried after an interruption.
 int os_open(const char* path, int flags, int mode = 0);
-int open_allowing_quit(const char* path, int flags); // a pipe waits for its writer
+int open_allowing_quit(const char* path, int flags); // opening a pipe waits for a writer
 int os_close(int descriptor);
 ptrdiff_t os_read(int descriptor, void* buffer, size_t size);
 ptrdiff_t os_write_all(int descriptor, const void* data, size_t size);
@@ -173,9 +173,11 @@ ptrdiff_t read_allowing_quit(int descriptor, void* buffer, size_t size);
 ptrdiff_t write_allowing_quit(int descriptor, const void* data, size_t size);
 int os_access(const char* path, int mode);
 int os_stat(const char* path, struct stat* result);
-bool is_same_file(const char* path, const char* other_path); // both exist
+bool is_same_file(const char* path,
+                  const char* other_path); // both paths must exist and lead to the same file
 void make_descriptor_nonblocking(int descriptor);
-bool set_descriptor_window_size(int descriptor, int rows, int columns); // false: no terminal
+bool set_descriptor_window_size(int descriptor, int rows,
+                                int columns); // false: it is not a terminal
 FILE* os_fopen(const char* path, const char* mode);
 int os_fclose(FILE* file);
 size_t os_fread_all(void* buffer, size_t item_size, size_t count, FILE* file);
@@ -185,7 +187,7 @@ using signal_handler = void (*)(int);
 signal_handler install_signal_handler(int signal_number, signal_handler handler);
 void install_fatal_signal_handlers();
 constexpr size_t fatal_signal_stack_size = 4 << 20;
-void stop_own_process_group(); // until somebody continues it
+void stop_own_process_group(); // until it is continued
 int check_async_happenings();
 int quit_check_if_signalled();
 extern int quit_check_inhibited;
@@ -197,11 +199,11 @@ void process_times_since_start(double* user, double* system, double* real);
 void seed_random_generator(int seed);
 int random_28_bits();
 
-const char* environment_lookup(const char* name); // in process-environment; null when absent
+const char* environment_lookup(const char* name); // looks in process-environment; null if absent
 void call_process_init_paths();
 Lisp_Object exec_path_list();
 void hang_up_buffer_processes(Lisp_Object buffer_or_nil);
-std::string_view buffer_process_status(const buffer* b); // empty: it has no process
+std::string_view buffer_process_status(const buffer* b); // empty if it has no process
 void mark_profiling_table(mark_function mark);
 void compute_system_name();
 
@@ -227,7 +229,7 @@ void take_file_lock(Lisp_Object truename);
 void release_file_lock(Lisp_Object truename);
 void unlock_buffer_if_modified(buffer* b);
 void release_locks_of_modified_buffers();
-void give_up_output_files(); // that are half written when the program ends
+void give_up_output_files(); // deletes unfinished output files when the program ends
 
 Lisp_Object ding(Lisp_Object argument, Lisp_Object sound, Lisp_Object device);
 

@@ -1,4 +1,4 @@
-// Symbols that many modules compare against, each interned once.
+// Symbols that many modules compare with, each interned once.
 #pragma once
 
 #include "core/define.hpp"

@@ -1,4 +1,4 @@
-// The main body: sorts the command line, runs the steps of the program's table, and hands over to the
+// The main function: sorts the command line, runs the start-up steps of the program's table, and enters the
 // command loop.
 
 #include "core/start_up.hpp"
@@ -25,8 +25,8 @@
 int initialized;
 bool noninteractive;
 
-// 0 in the first run of the undumped program, N + 1 after run-quill-from-tquill with N arguments, -1
-// later and in a dumped program.
+// 0 in the first run of the undumped program, N + 1 after run-quill-from-tquill with N arguments, -1 later
+// and in a dumped program.
 static int restart_argc;
 static char** restart_argv;
 
@@ -35,7 +35,7 @@ static Lisp_Object command_line_args, system_type, system_configuration;
 static bool suppress_early_backtrace;
 static int quill_priority;
 
-// ---- The command line as Lisp sees it
+// ---- The command line for Lisp
 
 void set_command_line_args()
 {
@@ -80,7 +80,7 @@ Lisp_Object path_list_from_env(const char* name, const char* default_text)
     }
 }
 
-// ---- The main body
+// ---- The main function
 
 static void run_steps(std::span<const start_up_step> steps)
 {
@@ -96,12 +96,12 @@ static void run_steps(std::span<const start_up_step> steps)
     current_line = handle_early_options(argc, argv, table.knows_displays);
 
     run_steps(table.first);
-    if (!initialized) // a dumped program has it from dump-quill
+    if (!initialized) // in a dumped program, dump-quill has set it
         set_memory_limit_warning(nullptr, memory_warning_text);
     run_steps(initialized ? table.dumped : table.undumped);
     run_steps(table.last);
 
-    // The undumped program has no Lisp that could read the command line.
+    // The undumped program has no Lisp code that reads the command line.
     Lisp_Object load_file = nil;
     int next = current_line.consumed + 1;
     if (!initialized && next + 1 < current_line.argc &&
@@ -111,16 +111,16 @@ static void run_steps(std::span<const start_up_step> steps)
     enter_first_command_loop(load_file);
 }
 
-// Leaves the first run for another one in the same Lisp world.
+// Thrown to leave the first run and start another one with the same Lisp world.
 struct restart {};
 
-// Whoever starts the editor may have closed the standard descriptors. The next file or connection would take their
-// place, and get what is printed. So they are filled with what can't be used either, and printing still fails.
+// The program may be started with closed standard descriptors. Then the next opened file would take their
+// numbers and receive printed output. So they are opened in a way that makes reading or printing fail.
 static void fill_standard_descriptors()
 {
     for (int descriptor = 0; descriptor <= 2; ++descriptor)
         if (fcntl(descriptor, F_GETFD) == -1 && errno == EBADF)
-            open("/dev/null", descriptor == 0 ? O_WRONLY : O_RDONLY); // gets the lowest free one
+            open("/dev/null", descriptor == 0 ? O_WRONLY : O_RDONLY); // gets the lowest free number
 }
 
 void run_editor(const start_up_table& table, int argc, char** argv)
@@ -153,7 +153,7 @@ static Lisp_Object running_tquill_p()
 }
 
 // (run-quill-from-tquill &rest ARGS)
-// Start over with ARGS as the command line, in the Lisp world that has been built so far.
+// Restart with ARGS as the command line, keeping the current Lisp world.
 static Lisp_Object run_quill_from_tquill(int count, Lisp_Object* args)
 {
     lisp_assert(!gc_in_progress);
@@ -187,17 +187,17 @@ constinit primitive start_up_primitives[] = {
 };
 
 constinit forwarded_variable start_up_variables[] = {
-    // Non-nil means that an error during start-up shows no backtrace.
+    // Non-nil means that errors during start-up show no backtrace.
     {"suppress-early-error-handler-backtrace", suppress_early_backtrace},
-    // The words of the command line, the program's name first.
+    // The words of the command line, starting with the program's name.
     {"command-line-args", command_line_args},
-    // The kind of operating system.
+    // The type of the operating system.
     {"system-type", system_type},
-    // The kind of machine and system that this program was built for.
+    // The type of machine and system for which this program was built.
     {"system-configuration", system_configuration},
     // Non-nil in batch mode.
     {"noninteractive", noninteractive},
-    // The scheduling priority to run at.
+    // The scheduling priority of the program.
     // It has no effect.
     {"quill-priority", quill_priority},
 };

@@ -1,17 +1,16 @@
-// The state of the run, the ways it ends, and the phases of start-up.
+// The program's state, how it ends, and the phases of start-up.
 //
-// Each program has a table of the steps that its modules take, in their order (start_up_tables.hpp).
-// The steps that build the Lisp world run in the undumped program only; a dumped one finds their
-// results in its data.
+// Each program has a table of its modules' start-up steps, in order (start_up_tables.hpp). The steps that
+// build the Lisp world run only in the undumped program; a dumped one already has the results in its data.
 #pragma once
 
 #include "core/object.hpp"
 
 #include <span>
 
-extern int initialized;                  // 1 once start-up is over, and so in every dumped image
+extern int initialized;                  // 1 after start-up, and therefore in every dumped image
 extern bool noninteractive;              // batch mode
-extern int preparing_for_armageddon;     // the program is ending: no Lisp hooks, no collection
+extern int preparing_for_armageddon;     // the program is ending: no Lisp hooks and no collections
 extern const char* initial_console_type; // "stream", "tty" or "x"
 extern bool display_arg_given;
 
@@ -19,26 +18,26 @@ extern bool display_arg_given;
     __attribute__((format(printf, 1, 2)));
 void print_to_stderr(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void print_to_stdout(const char* format, ...) __attribute__((format(printf, 1, 2)));
-bool is_undumped(); // and not started over: only then is all of the Lisp world in the program's data
+bool is_undumped(); // and not restarted: only then are all Lisp objects in the program's data
 Lisp_Object kill_quill(Lisp_Object status);
 void prepare_for_exit(int signal_number, Lisp_Object message, bool has_saved = false);
 void fatal_signal_handler(int signal_number);  // ends the program at once
 void ending_signal_handler(int signal_number); // ends it at the next quit check
-void prepare_ending_signals();                 // at every start
+void prepare_ending_signals();                 // for every start
 void end_if_signalled();
 
 using start_up_step = void (*)();
 struct start_up_table {
     std::span<const start_up_step> first;    // at every start, before there is any Lisp
     std::span<const start_up_step> undumped; // builds the Lisp world
-    std::span<const start_up_step> dumped;   // finds it in place
+    std::span<const start_up_step> dumped;   // uses the Lisp world in the dump
     std::span<const start_up_step> last;     // at every start
-    bool knows_displays = false;             // of a window system
+    bool knows_displays = false;             // whether it supports a window system
 };
 [[noreturn]] void run_editor(const start_up_table& table, int argc, char** argv);
 
-// The environment variable NAME split at its colons, an empty part being nil; DEFAULT_TEXT when it is
-// not set.
+// Splits the environment variable NAME at its colons; empty parts become nil. If it is not set, splits
+// DEFAULT_TEXT.
 Lisp_Object path_list_from_env(const char* name, const char* default_text);
 void sort_command_line_args(int argc, char** argv);
 
@@ -77,7 +76,7 @@ void register_variables_quill();
 void register_variables_ralloc();
 void register_variables_symbols();
 
-// Parts of these steps.
+// Called by these steps.
 void remember_invocation(Lisp_Object name, Lisp_Object directory);
 void define_exit_primitives();
 void define_exit_variables();

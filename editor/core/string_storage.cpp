@@ -1,6 +1,6 @@
-// Strings: a fixed header each, short texts packed into shared blocks, long ones in heap blocks of
-// their own. A text in a block is preceded by the address of its header, so that the collector can
-// walk the block and slide the surviving texts together.
+// Strings have a fixed-size header each. Short texts are packed into shared blocks, long ones have their own
+// heap blocks. The address of its header precedes each text in a shared block, so that the collector can walk
+// the block and compact it.
 
 #include "core/string_storage.hpp"
 
@@ -14,7 +14,7 @@
 constexpr int text_block_bytes = 8180;
 constexpr uint32_t free_entry = 0xffffffff;
 
-// `string' is free_entry when the entry is free; its full size then follows.
+// `string' is free_entry in a free entry; then the entry's full size follows.
 struct string_text_entry {
     uint32_t string;
     char text[];
@@ -40,7 +40,7 @@ static string_text_block* first_block;
 static string_text_block* current_block;
 static int text_block_count;
 
-// The back pointer, the text and its NUL, in whole words.
+// The size of the back pointer, the text and its NUL, in whole words.
 static int full_size(int size)
 {
     return (size & ~3) + 8;
@@ -94,7 +94,7 @@ Lisp_Object new_string_uninitialized(int length)
 {
     lisp_assert(length >= 0);
     lisp_string* header = string_blocks.take();
-    // A free header until its text exists: running out of memory here must leave no half a string.
+    // The header stays free until its text exists, in case memory is exhausted.
     string_blocks.put_on_free_list(header);
     string_text_entry* entry = carve_string_text(*header, full_size(length));
     string_blocks.free_list = reinterpret_cast<lisp_string*>(uintptr_t(header->plist.word));
@@ -131,7 +131,7 @@ void resize_string_data(lisp_string& string, int position, int delta)
     if (delta == 0)
         return;
     if (position >= 0 && delta < 0)
-        position -= delta; // the end of what is removed
+        position -= delta; // the end of the removed part
     int old_full = full_size(string.size), new_full = full_size(string.size + delta);
     size_t tail = size_t(string.size - std::max(position, 0)) + 1;
 

@@ -1,4 +1,4 @@
-// The steps of the string storage that start-up, the collector and the dump run.
+// Functions of the string storage for start-up, the collector and the dump.
 #pragma once
 
 #include "core/object.hpp"
@@ -6,7 +6,7 @@
 void early_setup_string_storage();
 void define_string_storage_primitives();
 
-// Called after marking, in this order.
+// To be called after marking, in this order.
 void compact_string_text();
 struct string_statistics {
     int live, free, short_count, text_blocks;
@@ -14,4 +14,4 @@ struct string_statistics {
 };
 string_statistics sweep_string_headers();
 
-void clear_free_string_text(); // so that a dump holds no stale text
+void clear_free_string_text(); // so that a dump contains no old text

@@ -1,4 +1,4 @@
-// Symbols and the obarray: a vector of buckets, each the integer 0 or the first symbol of a chain.
+// Symbols and the obarray: a vector of buckets, each the integer 0 or the first symbol of a linked list.
 
 #include "core/symbols.hpp"
 
@@ -29,7 +29,7 @@ static constinit struct {
 
 // ---- The record type
 
-// The whole chain of a bucket is marked from its first symbol on, in a loop.
+// Returning `next' marks all symbols of a bucket in a loop.
 static Lisp_Object symbol_mark(Lisp_Object x, mark_function mark)
 {
     const lisp_symbol& symbol = as_symbol(x);
@@ -50,7 +50,7 @@ constinit record_type_pair lisp_symbol::type{{.type_name = "symbol",
 
 // ---- Finding names
 
-// Positions of symbols depend on this, the signed shift included.
+// The order of symbols depends on this function, including the signed shift.
 uint32_t obarray_hash(const char* name, int length)
 {
     uint32_t hash = 0;
@@ -80,7 +80,7 @@ static void check_bucket(Lisp_Object first)
         signal_error_formatted("Bad data in guts of obarray");
 }
 
-static int last_bucket; // of the latest look-up, for `unintern'
+static int last_bucket; // the bucket of the latest look-up, for `unintern'
 
 Lisp_Object obarray_lookup(Lisp_Object table, const char* name, int length)
 {
@@ -112,7 +112,7 @@ static Lisp_Object chosen_obarray(Lisp_Object table)
 }
 
 // (intern STRING &optional OBARRAY)
-// Return the symbol named STRING in OBARRAY, made if there is none.
+// Return the symbol named STRING in OBARRAY, creating it if necessary.
 // OBARRAY is by default the value of `obarray'.
 Lisp_Object intern(Lisp_Object string, Lisp_Object table)
 {
@@ -184,7 +184,7 @@ void for_each_obarray_symbol(Lisp_Object table, void (*function)(Lisp_Object, vo
         gc_protect symbol_guard(symbol);
         for (;;) {
             function(symbol, data);
-            // Read after the call, which may have uninterned this very symbol.
+            // Read it after the call, which may have uninterned this symbol.
             lisp_symbol* next = as_symbol(symbol).next;
             if (!next)
                 break;
@@ -206,7 +206,7 @@ static Lisp_Object mapatoms(Lisp_Object function, Lisp_Object table)
 
 // (apropos-internal REGEXP &optional PREDICATE)
 // Return a sorted list of the symbols whose names match REGEXP.
-// With PREDICATE, only those that satisfy it count.
+// If PREDICATE is non-nil, include only the symbols that satisfy it.
 static Lisp_Object apropos_internal(Lisp_Object regexp, Lisp_Object predicate)
 {
     check_string(regexp);
@@ -252,7 +252,7 @@ Lisp_Object follow_function_indirection(Lisp_Object object, bool error_if_void)
 }
 
 // (indirect-function OBJECT)
-// Return the function that OBJECT stands for, following symbols through their function definitions.
+// Return the function that OBJECT refers to, following symbols through their function definitions.
 static Lisp_Object indirect_function(Lisp_Object object)
 {
     return follow_function_indirection(object, true);
@@ -268,7 +268,7 @@ Lisp_Object fboundp(Lisp_Object symbol)
 
 // (symbol-function SYMBOL)
 // Return SYMBOL's function definition.
-// It is an error when that is void.
+// Signal an error if it is void.
 Lisp_Object symbol_function(Lisp_Object symbol)
 {
     check_symbol(symbol);
@@ -309,7 +309,7 @@ Lisp_Object fset(Lisp_Object symbol, Lisp_Object definition)
 }
 
 // (define-function SYMBOL DEFINITION)
-// Set SYMBOL's function definition to DEFINITION, and record that in the history of the load.
+// Set SYMBOL's function definition to DEFINITION, and record that in `load-history'.
 static Lisp_Object define_function(Lisp_Object symbol, Lisp_Object definition)
 {
     fset(symbol, definition);
@@ -371,7 +371,7 @@ static constinit symbol_value_forward unbound_marker_record{};
 
 void early_setup_symbols()
 {
-    // Nothing that makes a symbol may run before nil and the unbound marker exist.
+    // nil and the unbound marker must exist before any other symbol is created.
     unbound_marker_record = {
         {&symbol_value_forward::type.type}, {}, value_kind::unbound, nullptr, nullptr};
     unbound_marker = to_lisp(&unbound_marker_record);

@@ -1,4 +1,4 @@
-// Symbols and the obarray that finds them by name.
+// Symbols, and the obarray that maps names to them.
 #pragma once
 
 #include "core/object.hpp"
@@ -7,12 +7,12 @@ extern Lisp_Object standard_obarray;
 extern Lisp_Object obarray; // the current one
 
 uint32_t obarray_hash(const char* name, int length);
-// The symbol of that name, or the bucket's index as an integer.
+// The symbol with that name, or the bucket's index as an integer.
 Lisp_Object obarray_lookup(Lisp_Object obarray, const char* name, int length);
 Lisp_Object intern_zstring(const char* name);
 void for_each_obarray_symbol(Lisp_Object obarray, void (*function)(Lisp_Object symbol, void* data),
                              void* data);
-// Follows function cells from a symbol; the unbound marker, or an error, at a void one.
+// Follows the function cells from a symbol. At a void one, signals an error or returns the unbound marker.
 Lisp_Object follow_function_indirection(Lisp_Object object, bool error_if_void);
 
 Lisp_Object intern(Lisp_Object string, Lisp_Object obarray);

@@ -1,5 +1,5 @@
-// Buffer text in mappings. A ring of handles knows all of them; a small table, by address, finds
-// most handles without a walk.
+// Buffer text in mappings. A circular list contains all of them; a small hash table of addresses finds most
+// without a search.
 
 #include "core/text_memory.hpp"
 
@@ -14,18 +14,18 @@
 #include <cstdlib>
 
 struct mapped_block {
-    size_t size;      // asked for
+    size_t size;      // requested
     size_t space_for; // mapped
     unsigned char* address;
     mapped_block *next, *previous;
 };
 
 struct address_slot {
-    int count;           // live mappings whose address leads here
+    int count;           // live mappings whose addresses have this hash
     mapped_block* block; // one of them, or null
 };
 
-// The undumped program uses the heap alone, since mappings are not part of the dump.
+// The undumped program uses only the heap, since a dump does not include mappings.
 enum { not_initialized, heap_only, mappings };
 static int ralloc_state = not_initialized;
 
@@ -66,7 +66,7 @@ static void remove_address(mapped_block* block)
         slot.block = nullptr;
 }
 
-// Null for a block of the heap.
+// Null for a block on the heap.
 static mapped_block* find_mapped_block(const unsigned char* address)
 {
     ++counters.had_to_look_up_address;
@@ -151,7 +151,7 @@ static unsigned char* resize_text(mapped_block* block, size_t size)
         block->size = size;
         return block->address;
     }
-    // The system moves the pages, not the bytes.
+    // The system moves pages without copying them.
     size_t space = space_for(size);
     void* address = mremap(block->address, block->space_for, space, MREMAP_MAYMOVE);
     if (address == MAP_FAILED)

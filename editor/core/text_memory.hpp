@@ -1,35 +1,34 @@
-// Memory for the text of buffers: large blocks, each known by the one pointer to it (its anchor),
-// which follows the block when it moves. It knows no Lisp.
+// Memory for buffer text: large blocks, each with one pointer to it (its anchor), which is updated when
+// the block moves. It does not depend on Lisp.
 //
-// In a dumped program each block is a mapping of its own, so that killing a buffer gives its memory
-// back at once. Blocks made before the dump lie on the heap; both kinds are released and resized
-// alike.
+// In a dumped program each block is a separate mapping, so killing a buffer returns its memory at once.
+// Blocks made before the dump are on the heap. The functions below accept both kinds.
 #pragma once
 
 #include <cstddef>
 
-// Call this in every run, before the first buffer is made.
+// Must be called in every run, before the first buffer is created.
 void startup_relocating_allocator();
 
-// Both return the block's address, or null when there is no memory: then a new block's anchor is
-// null, and a block that was to be resized is as it was.
+// Both return the block's address, or null if there is no memory. Then the anchor of a new block is null,
+// and a block to be resized is unchanged.
 unsigned char* relocatable_alloc(unsigned char** anchor, size_t size);
 unsigned char* relocatable_resize(unsigned char** anchor, size_t size);
 
-void relocatable_free(unsigned char** anchor); // leaves the anchor null
+void relocatable_free(unsigned char** anchor); // sets the anchor to null
 
 extern int mmap_hysteresis; // extra bytes for each mapping
 
-// What the mappings did so far, in the order in which it is reported.
+// Statistics of the mappings, in the order in which they are reported.
 struct mapping_counters {
     long times_mapped, pages_mapped, times_unmapped, times_remapped;
-    long didnt_copy;      // resized within the pages they had
-    long pages_copied;    // carried over into a larger mapping
+    long didnt_copy;      // resized within their pages
+    long pages_copied;    // copied into a larger mapping
     long average_bumpval; // the mean change of size in bytes
     long wastage;         // bytes mapped but not asked for
     long live_pages;
     long had_to_look_up_address;
-    long hash_table_worked; // look-ups that needed no walk
+    long hash_table_worked; // look-ups without a walk
     long addrlist_size;
 };
 extern mapping_counters text_mapping_counters;

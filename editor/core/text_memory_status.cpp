@@ -1,4 +1,4 @@
-// What Lisp sees of the memory of buffer text.
+// Statistics of the memory of buffer text, for Lisp.
 
 #include "core/allocate.hpp"
 #include "core/define.hpp"
@@ -25,7 +25,7 @@ constexpr struct {
 };
 
 // (mmap-allocator-status)
-// Return an association list that tells what became of the memory of buffer text so far.
+// Return an association list of statistics about the memory of buffer text.
 static Lisp_Object mmap_allocator_status()
 {
     Lisp_Object result = nil;
@@ -42,7 +42,7 @@ constinit primitive text_memory_primitives[] = {
 };
 
 constinit forwarded_variable text_memory_variables[] = {
-    // How many bytes more than needed each mapping for buffer text gets, so that it can grow in place.
+    // The number of extra bytes in each mapping for buffer text, so that it can grow in place.
     {"mmap-hysteresis", mmap_hysteresis},
 };
 

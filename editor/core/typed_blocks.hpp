@@ -1,8 +1,8 @@
-// Storage for the small objects: blocks of equal elements, carved one after another, with a list of
-// the released ones.
+// Storage for small objects: blocks of equal elements, which are used in order, and a list of released
+// elements.
 //
-// The first word of a free element is -1 (no live object's is) and its second word links to the next
-// free one. All state is plain data, so that a dumped program goes on where the dump left off.
+// The first word of a free element is -1, which no live object has; the second word links to the next
+// free element. All state is plain data, so a dumped program continues with it.
 #pragma once
 
 #include "core/allocate.hpp"
@@ -14,7 +14,7 @@ template <class T, int per_block> struct typed_blocks {
     static_assert(sizeof(T) >= 8 && sizeof(T) % 4 == 0);
 
     struct block {
-        block* next; // allocated before this one
+        block* next; // the one allocated before this
         alignas(8) char elements[per_block * sizeof(T)];
         T* at(int i) { return reinterpret_cast<T*>(elements + i * sizeof(T)); }
     };
@@ -22,7 +22,7 @@ template <class T, int per_block> struct typed_blocks {
     low_ptr<block> newest;
     int used = per_block; // of the newest block
     low_ptr<T> free_list;
-    int live_count = 0, free_count = 0, block_count = 0; // as the last collection found them
+    int live_count = 0, free_count = 0, block_count = 0; // as of the last collection
 
     static uint32_t* words(T* element) { return reinterpret_cast<uint32_t*>(element); }
     static bool is_free(T* element) { return words(element)[0] == free_element; }
@@ -53,7 +53,7 @@ template <class T, int per_block> struct typed_blocks {
         free_list = element;
     }
 
-    // Gives an element back before the next collection.
+    // Releases an element before the next collection.
     void release(T* element)
     {
         put_on_free_list(element);
@@ -63,8 +63,8 @@ template <class T, int per_block> struct typed_blocks {
         ++free_count;
     }
 
-    // UNMARK takes the mark off and tells whether there was one; FINALIZE sees each dead element.
-    // Blocks without a live element go back to the heap, but for the last one.
+    // UNMARK removes the mark and returns whether there was one. FINALIZE is called for each dead element.
+    // Blocks without live elements are freed, except the last one.
     template <class Unmark, class Finalize> void sweep(Unmark unmark, Finalize finalize)
     {
         free_list = nullptr;
@@ -115,5 +115,5 @@ extern constinit typed_blocks<marker, 85> marker_blocks;
 extern constinit typed_blocks<extent, 72> extent_blocks;
 extern constinit typed_blocks<compiled_function, 63> compiled_function_blocks;
 
-extern constinit low_ptr<lcrecord_head> lcrecord_chain;      // every record with such a head
-extern constinit Lisp_Object vector_chain, bit_vector_chain; // the integer 0 ends them
+extern constinit low_ptr<lcrecord_head> lcrecord_chain;      // all records with such a header
+extern constinit Lisp_Object vector_chain, bit_vector_chain; // each ends with the integer 0

@@ -1,4 +1,4 @@
-// The value stack's memory: reserved once at every start, touched only as far as it is used.
+// The value stack's memory: reserved at every start; only used pages take memory.
 
 #include "core/value_stack.hpp"
 
@@ -12,7 +12,7 @@ Lisp_Object* value_stack_top;
 Lisp_Object* value_stack_limit;
 
 constexpr size_t value_count = 16 << 20;
-constexpr size_t reserve = 1 << 16; // lets handlers of the overflow run
+constexpr size_t reserve = 1 << 16; // for the handlers of an overflow
 
 void startup_value_stack()
 {

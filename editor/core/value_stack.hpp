@@ -1,5 +1,5 @@
-// One contiguous stack of Lisp values for argument arrays whose size the user's data decides. The
-// collector marks all of it, a throw cuts it back, and its overflow is a Lisp error, not a crash.
+// A contiguous stack of Lisp values, for argument arrays whose size depends on user data. The
+// collector marks all of it, a throw shortens it, and an overflow signals a Lisp error.
 #pragma once
 
 #include "core/object.hpp"
@@ -9,10 +9,10 @@ extern Lisp_Object* value_stack_top;
 extern Lisp_Object* value_stack_limit;
 
 [[noreturn]] void value_stack_overflow();
-void cut_value_stack(Lisp_Object* top); // after a throw; an overflow has been dealt with then
+void cut_value_stack(Lisp_Object* top); // after a throw; also ends the handling of an overflow
 
-// COUNT values, all nil. The caller gives them back by restoring value_stack_top; value_stack_scope
-// does it where a scope is at hand.
+// Returns COUNT values, all nil. The caller releases them by restoring value_stack_top;
+// value_stack_scope does that at the end of a scope.
 inline Lisp_Object* value_stack_take(int count)
 {
     Lisp_Object* first = value_stack_top;
@@ -31,7 +31,7 @@ public:
     value_stack_scope() = default;
     ~value_stack_scope()
     {
-        // A throw has already cut it back further.
+        // A throw may have shortened it further already.
         if (value_stack_top > saved)
             value_stack_top = saved;
     }

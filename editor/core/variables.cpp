@@ -1,5 +1,5 @@
-// Reading and writing variables, whatever stands in their value cell (variables.hpp). Buffer-local
-// bindings have a file of their own, local_variables.cpp.
+// Reading and writing variables, whatever their value cell contains (variables.hpp). local_variables.cpp has
+// the buffer-local bindings.
 
 #include "core/variables.hpp"
 
@@ -23,7 +23,7 @@ static constinit struct {
 
 constinit variable_operations operations;
 
-// The handler that an operation selects.
+// The index of the handler for an operation.
 static int handler_index(Lisp_Object operation)
 {
     struct row {
@@ -56,7 +56,7 @@ static value_kind kind_of(Lisp_Object record)
     return as<symbol_value_forward>(record)->kind;
 }
 
-// ---- Looking through handlers and aliases
+// ---- Following handlers and aliases
 
 Lisp_Object value_cell_for_operation(Lisp_Object symbol, Lisp_Object operation)
 {
@@ -229,7 +229,7 @@ static bool is_constant_kind(value_kind kind)
     }
 }
 
-// Runs before every store: a constant never gets that far.
+// Runs before every store, so constants are never stored to.
 static void check_not_constant(Lisp_Object symbol, Lisp_Object value, Lisp_Object operation)
 {
     Lisp_Object cell = value_cell_for_operation(symbol, operation);
@@ -249,7 +249,7 @@ static void announce(const symbol_value_forward& forward, Lisp_Object symbol, Li
         forward.change(symbol, value, in, 0);
 }
 
-// Stores a slot's default, and with it the value of every record that has none of its own.
+// Stores a slot's default, also in every record that has no value of its own.
 static void store_slot_default(const slot_family& family, const symbol_value_forward& forward,
                                Lisp_Object symbol, Lisp_Object value)
 {
@@ -382,7 +382,7 @@ Lisp_Object set(Lisp_Object symbol, Lisp_Object value)
 }
 
 // (set-default SYMBOL VALUE)
-// Set SYMBOL's default value: the one that buffers without a value of their own see.
+// Set SYMBOL's default value, which applies to all buffers without a value of their own.
 // Return VALUE.
 Lisp_Object set_default(Lisp_Object symbol, Lisp_Object value)
 {
@@ -422,7 +422,7 @@ Lisp_Object set_default(Lisp_Object symbol, Lisp_Object value)
 
 // (symbol-value SYMBOL)
 // Return SYMBOL's value.
-// It is an error when that is void.
+// Signal an error if it is void.
 Lisp_Object symbol_value(Lisp_Object symbol)
 {
     Lisp_Object value = symbol_current_value(symbol);
@@ -446,21 +446,21 @@ Lisp_Object boundp(Lisp_Object symbol)
 }
 
 // (globally-boundp SYMBOL)
-// Return t if SYMBOL has a value outside of every `let' that is active.
+// Return t if SYMBOL has a value outside all active `let' bindings.
 static Lisp_Object globally_boundp(Lisp_Object symbol)
 {
     return box_bool(value_outside_bindings(symbol) != unbound_marker);
 }
 
 // (default-boundp SYMBOL)
-// Return t if SYMBOL has a default value, seen by buffers without a value of their own.
+// Return t if SYMBOL has a default value, which applies to buffers without a value of their own.
 static Lisp_Object default_boundp(Lisp_Object symbol)
 {
     return box_bool(symbol_default_value(symbol) != unbound_marker);
 }
 
 // (default-value SYMBOL)
-// Return SYMBOL's default value, the one that buffers without a value of their own see.
+// Return SYMBOL's default value, which applies to buffers without a value of their own.
 Lisp_Object default_value(Lisp_Object symbol)
 {
     Lisp_Object value = symbol_default_value(symbol);
@@ -468,7 +468,7 @@ Lisp_Object default_value(Lisp_Object symbol)
 }
 
 // (setq-default SYMBOL VALUE ...)
-// Set the default value of each SYMBOL, which is not evaluated, to its VALUE, which is.
+// Set the default value of each SYMBOL, which is not evaluated, to the value of VALUE.
 static Lisp_Object setq_default(Lisp_Object pairs)
 {
     Lisp_Object value = nil, symbol = nil;
@@ -484,7 +484,7 @@ static Lisp_Object setq_default(Lisp_Object pairs)
 }
 
 // (built-in-variable-type SYMBOL)
-// Return a symbol that tells how SYMBOL's value is kept when it is built in, else nil.
+// Return a symbol that describes how the built-in variable SYMBOL is stored, or nil for other symbols.
 Lisp_Object built_in_variable_type(Lisp_Object symbol)
 {
     constexpr const char* names[] = {
@@ -518,7 +518,7 @@ Lisp_Object built_in_variable_type(Lisp_Object symbol)
 }
 
 // (dontusethis-set-symbol-value-handler SYMBOL HANDLER-TYPE HANDLER &optional HANDLER-ARG IGNORED)
-// Let HANDLER stand in for an operation on SYMBOL's value; nil removes it.
+// Make HANDLER replace an operation on SYMBOL's value; nil removes the handler.
 // HANDLER-TYPE is one of get-value, set-value, bound-predicate, make-unbound,
 // local-predicate and make-local. HANDLER is called with SYMBOL, the list of
 // arguments, the operation, HANDLER-ARG and nil.
@@ -554,7 +554,7 @@ static Lisp_Object set_symbol_value_handler(Lisp_Object symbol, Lisp_Object type
 }
 
 // (defvaralias VARIABLE ALIAS)
-// Make VARIABLE another name of the variable ALIAS; with ALIAS nil, make it a variable again.
+// Make VARIABLE an alias of the variable ALIAS; if ALIAS is nil, make it a separate variable again.
 static Lisp_Object defvaralias(Lisp_Object variable, Lisp_Object alias)
 {
     check_symbol(variable);
@@ -588,8 +588,8 @@ static void check_operation(Lisp_Object operation)
 
 // (variable-alias VARIABLE &optional FOLLOW-PAST-LISP-MAGIC)
 // Return the symbol that VARIABLE is an alias of, or nil.
-// FOLLOW-PAST-LISP-MAGIC, t or the name of an operation, tells to look
-// through value handlers.
+// If FOLLOW-PAST-LISP-MAGIC is t or the name of an operation, ignore value
+// handlers.
 static Lisp_Object variable_alias(Lisp_Object variable, Lisp_Object operation)
 {
     check_symbol(variable);
@@ -600,7 +600,7 @@ static Lisp_Object variable_alias(Lisp_Object variable, Lisp_Object operation)
 
 // (indirect-variable OBJECT &optional FOLLOW-PAST-LISP-MAGIC)
 // Return the variable at the end of OBJECT's chain of aliases.
-// An object that is no symbol is returned.
+// If OBJECT is not a symbol, return it.
 static Lisp_Object indirect_variable(Lisp_Object object, Lisp_Object operation)
 {
     check_operation(operation);

@@ -1,5 +1,5 @@
-// Variable values, wherever they live: in the symbol, in a native variable, in a slot of a buffer or
-// console, in per-buffer bindings, behind handlers or under another name.
+// The values of variables, wherever they are stored: in the symbol, in a native variable, in a slot of a
+// buffer or console, in per-buffer bindings, in handlers or under another name.
 #pragma once
 
 #include "core/define.hpp"
@@ -7,15 +7,15 @@
 struct buffer;
 struct console;
 
-// The heap records that may stand in a value cell; they and symbol_value_forward have their kind at
-// the same place.
+// The heap records that can be in a value cell. `kind' has the same offset in them and in
+// symbol_value_forward.
 struct symbol_value_buffer_local {
     lcrecord_head header;
     value_kind kind;
     Lisp_Object default_value;
-    Lisp_Object current_value; // or a symbol-value-forward record, when the variable is native too
+    Lisp_Object current_value; // or a symbol-value-forward record, if the variable is also native
     Lisp_Object current_buffer;
-    Lisp_Object current_alist_element; // nil when that buffer sees the default
+    Lisp_Object current_alist_element; // nil if that buffer uses the default
     static constexpr record_type_pair& type = symbol_value_types.buffer_local;
 };
 
@@ -38,7 +38,7 @@ struct symbol_value_varalias {
     static constexpr record_type_pair& type = symbol_value_types.varalias;
 };
 
-// The unbound marker included.
+// True for the unbound marker too.
 inline bool is_symbol_value_record(Lisp_Object x)
 {
     if (!is_record(x))
@@ -48,28 +48,29 @@ inline bool is_symbol_value_record(Lisp_Object x)
            sizeof symbol_value_types;
 }
 
-// True of a symbol whose value is not void and lies in the symbol itself.
+// True for a symbol whose value is not void and is stored in the symbol itself.
 inline bool has_ordinary_value(Lisp_Object x)
 {
     return is_record(x) && x.address<record_head>()->type == &lisp_symbol::type.type &&
            !is_symbol_value_record(as_symbol(x).value);
 }
-// The same, or void.
+// The same, but void is accepted too.
 inline bool has_own_value_cell(Lisp_Object x)
 {
     return is_record(x) && x.address<record_head>()->type == &lisp_symbol::type.type &&
            (as_symbol(x).value == unbound_marker || !is_symbol_value_record(as_symbol(x).value));
 }
 
-// A kind of record (buffers, consoles) with a run of slots that variables are forwarded into. A forward
-// record points at its slot in MODES; the slot lies at the same offset in every record of the family.
-// The mode is an integer: a positive one is the slot's bit in the record's local flags, which is set
-// while the record has a value of its own; otherwise it always has.
+// A kind of record (buffers, consoles) with slots that variables are forwarded to. A forward record points
+// to its slot in MODES; the slot has the same offset in every record of the family. The mode is an integer.
+// A positive mode is a bit in the record's local flags: while it is set, the record has its own value, else
+// it follows the default. With any other mode, the record always has its own value.
 struct slot_family {
     void* modes;
     void* defaults;
     int flags_offset;
-    void (*for_each)(void (*function)(void* record, void* data), void* data); // live record
+    void (*for_each)(void (*function)(void* record, void* data),
+                     void* data); // called for each live record
 
     Lisp_Object& slot_in(void* record, const void* target) const
     {
@@ -85,9 +86,9 @@ struct slot_family {
 extern slot_family buffer_slot_family;  // text/buffer_slots.cpp
 extern slot_family console_slot_family; // console/
 
-// The value seen now; the unbound marker when void.
+// The current value, or the unbound marker if the variable is void.
 Lisp_Object symbol_current_value(Lisp_Object symbol);
-// For the variables of higher layers, which a program without these layers does not have.
+// For variables of higher layers, which do not exist in a program without these layers.
 inline Lisp_Object symbol_value_or_nil(Lisp_Object symbol)
 {
     Lisp_Object value = symbol_current_value(symbol);
@@ -106,13 +107,13 @@ Lisp_Object follow_variable_alias(Lisp_Object symbol, Lisp_Object operation);
 Lisp_Object run_value_handler(Lisp_Object symbol, Lisp_Object operation, int count,
                               Lisp_Object* values);
 
-// 0: no buffer-local value involved; positive: local in this buffer; negative: would become local
-// when set.
+// 0: the variable is not buffer-local; positive: it is local in this buffer; negative: setting it would
+// make it local.
 int symbol_local_status(Lisp_Object symbol, buffer* b);
 
-void kill_buffer_local_bindings(buffer* b); // but for permanent ones
+void kill_buffer_local_bindings(buffer* b); // except permanent ones
 
-Lisp_Object symbol_value(Lisp_Object symbol); // void-variable when void
+Lisp_Object symbol_value(Lisp_Object symbol); // signals void-variable if it is void
 Lisp_Object set(Lisp_Object symbol, Lisp_Object value);
 Lisp_Object set_default(Lisp_Object symbol, Lisp_Object value);
 Lisp_Object default_value(Lisp_Object symbol);

@@ -11,7 +11,7 @@
 #include "core/start_up.hpp"
 #include "lisp/printer.hpp"
 
-static Lisp_Object all_weak_lists; // chained; nil ends them
+static Lisp_Object all_weak_lists; // linked by `next'; ends with nil
 
 static Lisp_Object kind_symbol(weak_list_kind kind)
 {
@@ -66,7 +66,7 @@ Lisp_Object new_weak_list(weak_list_kind kind)
     return all_weak_lists = to_lisp(record);
 }
 
-// ---- The collector's passes. A spine cell that stays is marked by itself, without its car.
+// ---- The collector's passes. The conses of the list itself are marked without their cars
 
 static bool element_stays(weak_list_kind kind, Lisp_Object element, bool (*is_marked)(Lisp_Object))
 {
@@ -85,7 +85,7 @@ static bool element_stays(weak_list_kind kind, Lisp_Object element, bool (*is_ma
     }
 }
 
-// How many different ones there are in a list that may be circular.
+// The number of different conses in a list, which may be circular.
 static int count_conses(Lisp_Object list)
 {
     int count = 0;
@@ -109,7 +109,7 @@ static int count_conses(Lisp_Object list)
     return before + in_circle;
 }
 
-// Each pass looks at all elements: one that was not marked yet may be by now.
+// Each pass checks all elements again, since more may be marked by now.
 bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mark)
 {
     bool marked_any = false;
@@ -145,7 +145,7 @@ static void prune(weak_list& list, bool (*is_marked)(Lisp_Object))
     };
     for (drop_dead(); left > 0; --left, drop_dead())
         link = &cdr_of(*link);
-    // A circular list goes on at the first cons of the circle that has stayed, if any.
+    // A circular list continues at the first remaining cons of the circle, if there is one.
     left = count;
     drop_dead();
     if (is_cons(*link) && !is_marked(*link))
@@ -183,10 +183,10 @@ static Lisp_Object weak_list_p(Lisp_Object x)
 
 // (make-weak-list &optional TYPE)
 // Return a new weak list.
-// Its list loses the elements that nothing else refers to. TYPE tells when an
-// element goes: `simple' (the default): by itself; for conses, `assoc': when
-// its car or its cdr goes; `key-assoc': when its car does; `value-assoc':
-// when its cdr does.
+// It loses elements to which nothing else refers. TYPE is `simple' (the
+// default), or for elements that are conses: `assoc' (an element is removed
+// when its car or its cdr is unreferenced), `key-assoc' (when its car is) or
+// `value-assoc' (when its cdr is).
 static Lisp_Object make_weak_list(Lisp_Object type)
 {
     if (type == nil)

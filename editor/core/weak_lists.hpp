@@ -1,4 +1,4 @@
-// Lists whose elements are not kept alive by them.
+// Lists that do not keep their elements alive.
 #pragma once
 
 #include "core/object.hpp"
@@ -15,6 +15,6 @@ struct weak_list {
 
 Lisp_Object new_weak_list(weak_list_kind kind);
 
-// The collector's passes. The first marks what has to stay and tells whether it marked anything.
+// For the collector. The first marks what must stay, and returns whether it marked anything.
 bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mark);
 void weak_lists_prune(bool (*is_marked)(Lisp_Object));

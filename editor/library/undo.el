@@ -1,8 +1,5 @@
 ;;; undo.el --- taking back what the user has changed
 
-(defvar undo-buffer nil
-  "Where the last undo command was; nil when that came to no good end.")
-
 (defun undo (&optional count)
   "Take back your last change, COUNT times. Again at once, take back the one before.
 After any other command, what was undone is itself a change that can be taken back.
@@ -15,8 +12,8 @@ What programs write into the text meanwhile stays."
 (defun undo-last-changes (left)
   "Take back the last LEFT changes, or those before what the last command has taken back."
   (if (not (and (eq last-command 'undo) (eq undo-buffer (current-buffer))))
-      (setq pending-undo-list buffer-undo-list))
-  (setq undo-buffer nil)                ; after an error, the next undo command begins anew
+      (setq pending-undo-list buffer-undo-list
+            undo-buffer (current-buffer)))
   (undo-boundary)
   (let (undone)
     (while (and (> left 0) pending-undo-list)
@@ -27,9 +24,8 @@ What programs write into the text meanwhile stays."
         (message (if (eq buffer-undo-list pending-undo-list) "Undo!  (This was too much to be brought back)" "Undo!"))
       (ding)
       (message "No further undo information")))
-  (setq undo-buffer (current-buffer)
-        ;; Not even the end ends the row of undo commands: the next one would bring back what this row has undone.
-        this-command 'undo))
+  ;; Even at the end of the records, the next undo command must not undo this one.
+  (setq this-command 'undo))
 
 (defun undo-group ()
   "Undo the next group of `pending-undo-list', or nothing of it: a part may be outside of what a narrowed buffer shows.

@@ -30,7 +30,7 @@ static constinit struct {
 class backtrace_printer {
     Lisp_Object stream;
     bool detailed;
-    int last; // the bindings from here on have been printed
+    int last; // the bindings from this index on have been printed
 
     void print_bindings_down_to(int depth)
     {
@@ -57,7 +57,7 @@ class backtrace_printer {
 
     void print_catch(const catch_frame& frame)
     {
-        // The entry of a condition-case is also the tag of its catch.
+        // The tag of a condition-case's catch is its cell in active_handlers.
         bool is_condition_case = is_cons(frame.tag) && is_cons(car_of(frame.tag)) &&
                                  car_of(car_of(frame.tag)) == unbound_marker;
         int depth = frame.binding_depth;
@@ -111,8 +111,8 @@ public:
 };
 
 // (backtrace &optional STREAM DETAILED)
-// Print the active calls, the innermost first, to STREAM (default: the value of `standard-output').
-// With DETAILED, print variable bindings and catches too.
+// Print the active calls, innermost first, to STREAM (default: the value of `standard-output').
+// If DETAILED is non-nil, print variable bindings and catches too.
 Lisp_Object backtrace(Lisp_Object stream, Lisp_Object detailed)
 {
     gc_protect guard(stream);
@@ -138,9 +138,9 @@ static backtrace_record* call_at(int level)
 }
 
 // (backtrace-frame NFRAMES)
-// Describe the call NFRAMES levels out from the innermost.
-// The result is (t FUNCTION ARGS...) when its arguments are evaluated, else
-// (nil FUNCTION ARG-FORMS...). Return nil when there is none.
+// Describe the call NFRAMES levels outside the innermost one.
+// The result is (t FUNCTION ARGS...) if its arguments are evaluated, else
+// (nil FUNCTION ARG-FORMS...). Return nil if there is no such call.
 static Lisp_Object backtrace_frame(Lisp_Object level)
 {
     check_natnum(level);
@@ -153,7 +153,7 @@ static Lisp_Object backtrace_frame(Lisp_Object level)
 }
 
 // (backtrace-debug LEVEL FLAG)
-// With FLAG, enter the debugger when the call LEVEL levels out returns.
+// If FLAG is non-nil, enter the debugger when the call LEVEL levels outside the innermost one returns.
 // Return FLAG.
 static Lisp_Object backtrace_debug(Lisp_Object level, Lisp_Object flag)
 {
@@ -164,13 +164,13 @@ static Lisp_Object backtrace_debug(Lisp_Object level, Lisp_Object flag)
 }
 
 // (interactive-p)
-// Return t if the function that calls this was called directly by `call-interactively'.
+// Return t if the calling function was called directly by `call-interactively'.
 Lisp_Object interactive_p()
 {
     if (noninteractive || symbol_value_or_nil(symbols.executing_macro) != nil)
         return nil;
     const backtrace_record* call = backtrace_chain;
-    // Interpreted code calls this through a record of its own.
+    // A call of this function from interpreted code has its own record.
     if (call && !is<compiled_function>(follow_function_indirection(*call->function, false)))
         call = call->next;
     while (call && (call->nargs < 0 || *call->function == symbols.byte_code))

@@ -35,7 +35,7 @@ static void resize(int size)
 
 static inline void push(Lisp_Object symbol, Lisp_Object saved, unwind_function function);
 
-// Room beyond the limit for whoever deals with the error, until the stack is unwound.
+// Adds room beyond the limit for handling the error, until the stack is unwound.
 static void signal_overflow()
 {
     constexpr int reserve = 200;
@@ -75,7 +75,7 @@ void push_unwind_handler(unwind_function function, Lisp_Object argument)
 
 // ---- Buffer-local bindings
 
-static Lisp_Object popped_symbol; // of the entry whose handler runs
+static Lisp_Object popped_symbol; // the symbol of the entry whose handler is running
 
 static void in_buffer(Lisp_Object buffer, Lisp_Object (*change)(Lisp_Object, Lisp_Object),
                       Lisp_Object symbol, Lisp_Object value)
@@ -131,7 +131,7 @@ void bind_with_care(Lisp_Object symbol, Lisp_Object value)
              restore_buffer_local_binding);
     else
         push(symbol, buffer_to_lisp(b), kill_buffer_local_binding);
-    // The entry is complete: an error in here is undone like any other.
+    // The entry is complete now, so an error below is undone as usual.
     set(symbol, value);
 }
 
@@ -143,14 +143,15 @@ static void undo_newest()
         gc_protect guard(entry.symbol, entry.saved);
         entry.function(entry.saved);
     } else if (symbol_local_status(entry.symbol, current_buffer_record) != 0) {
-        // What was bound is the value that buffers share; this one has, or would get, its own.
+        // The saved value is the default, which buffers share. This buffer has a value of its own, or would
+        // get one.
         set_default(entry.symbol, entry.saved);
     } else {
         set(entry.symbol, entry.saved);
     }
 }
 
-// The newest entry's handler must not throw to a catch that was entered after the entry was made.
+// The newest entry's handler must not throw to a catch established after the entry.
 static void leave_inner_catches()
 {
     while (catch_chain && catch_chain->binding_depth >= binding_stack_depth)
@@ -175,7 +176,7 @@ Lisp_Object unwind_to_depth(int depth, Lisp_Object value)
 {
     if (__builtin_expect(async_event_pending, 0))
         quit_check_if_signalled();
-    // Values that lie in their symbols are put back at once.
+    // Fast path: values stored in their symbols are restored directly.
     while (binding_stack_depth > depth) {
         const binding_stack_entry& entry = binding_stack[binding_stack_depth - 1];
         if (entry.function || !has_own_value_cell(entry.symbol))

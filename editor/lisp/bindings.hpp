@@ -1,5 +1,5 @@
-// The binding stack: what has to be undone when a dynamic extent ends, on a normal return and on a
-// throw alike. Bracket such work:
+// The binding stack records what to undo at the end of a dynamic extent, after a normal return or a throw.
+// Use it like this:
 //
 //     int depth = binding_depth();
 //     bind_dynamically(symbol, value);
@@ -7,16 +7,16 @@
 //     ...
 //     return unwind_to_depth(depth, result);
 //
-// Handlers run before C++ destructors do. A destructor in this program therefore only frees memory
-// or closes a descriptor; whatever Lisp can see is restored by a handler.
+// Handlers run before C++ destructors. So destructors in this program only free memory or close descriptors;
+// a handler restores everything that Lisp can see.
 #pragma once
 
 #include "core/variables.hpp"
 
-using unwind_function = Lisp_Object (*)(Lisp_Object argument); // its value is ignored
+using unwind_function = Lisp_Object (*)(Lisp_Object argument); // the result is ignored
 
 struct binding_stack_entry {
-    Lisp_Object symbol; // nil for a pure handler
+    Lisp_Object symbol; // nil for a handler alone
     Lisp_Object saved;  // the old value, or the handler's argument
     unwind_function function;
 };
@@ -46,6 +46,6 @@ inline void bind_dynamically(Lisp_Object symbol, Lisp_Object value)
 void push_unwind_handler(unwind_function function, Lisp_Object argument);
 Lisp_Object unwind_to_depth(int depth, Lisp_Object value = nil);
 Lisp_Object value_outside_bindings(Lisp_Object symbol);
-// What SYMBOL gets when its bindings end, if it was void before them.
+// If SYMBOL was void before its current bindings, it will have VALUE when they end.
 void set_void_value_outside_bindings(Lisp_Object symbol, Lisp_Object value);
 void eval_reset_state();

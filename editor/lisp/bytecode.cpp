@@ -1,7 +1,7 @@
 // The byte-code interpreter: a stack machine for compiled functions.
 //
-// Its stack lies on the value stack. Nothing that the code holds is trusted: an unassigned opcode,
-// an index out of range or an unbalanced stack is an error.
+// Its stack is on the value stack. The code is not trusted: an invalid opcode, an index out of range or an
+// unbalanced stack signals an error.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -33,10 +33,10 @@ static constinit struct {
         set_window_configuration{"set-window-configuration"}, standard_output{"standard-output"};
 } symbols;
 
-// ---- Instructions that call a primitive with what is on the stack
+// ---- Instructions that call a primitive with operands from the stack
 //
-// COUNT operands are replaced by the result. With ADD_BUFFER the current buffer is one more
-// argument, behind DEFAULTS arguments that are nil.
+// The result replaces COUNT operands. With ADD_BUFFER, the current buffer is an additional argument, after
+// DEFAULTS arguments of nil.
 struct primitive_instruction {
     unsigned char opcode;
     const char* name;
@@ -113,8 +113,8 @@ constexpr primitive_instruction primitive_instructions[] = {
     {166, "%", 2},
 };
 
-// For each such opcode its row and the primitive, found when all are defined. Static records do not
-// move, so a dumped program has them too.
+// The row and the primitive for each such opcode, determined after all primitives are defined. Static records
+// do not move, so a dumped program can use them too.
 static const primitive_instruction* instruction_of[256];
 static const subr* primitive_of[256];
 
@@ -132,7 +132,7 @@ void late_setup_bytecode()
     signal_error_formatted("Invalid byte code: %s", what);
 }
 
-// The name is no primitive of this program: whatever Lisp function it names is called.
+// If this program has no primitive with that name, calls the Lisp function.
 static Lisp_Object call_by_name(const char* name, int count, const Lisp_Object* operands)
 {
     Lisp_Object* call = value_stack_take(count + 1);
@@ -161,7 +161,7 @@ static Lisp_Object call_primitive(int opcode, Lisp_Object* operands)
     return subr_call_fixed(*primitive, arguments);
 }
 
-// ---- Instructions that take a while
+// ---- Instructions that may take long
 
 static Lisp_Object nth_element(Lisp_Object n, Lisp_Object list)
 {
@@ -212,8 +212,8 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
     const lisp_string& code = as_string(instructions);
     const lisp_vector& constants = as_vector(constants_vector);
 
-    // The frame lies on the value stack, where the collector sees it. value_stack_top is only right
-    // while something runs that may collect; so the unused part of the frame needs no clearing.
+    // The frame is on the value stack, for the collector. value_stack_top is valid only while something runs
+    // that may start a collection, so the unused part of the frame is not cleared.
     Lisp_Object* const frame = value_stack_top;
     if (__builtin_expect(size + 2 > value_stack_limit - frame, 0))
         value_stack_overflow();
@@ -221,7 +221,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
     frame[1] = constants_vector;
     Lisp_Object* const bottom = frame + 2;
     Lisp_Object* const full = bottom + size - 1;
-    Lisp_Object* top = bottom - 1; // the last value in use
+    Lisp_Object* top = bottom - 1; // the last used value
 
     const byte* text = reinterpret_cast<const byte*>(code.data);
     const byte* pc = text;
@@ -231,7 +231,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
             bad_code("stack overflow");
         *++top = x;
     };
-    // Makes sure that COUNT operands are there.
+    // Checks that there are COUNT operands.
     auto need = [&](int count) {
         if (__builtin_expect(count == 1   ? top < bottom
                              : count == 2 ? top <= bottom
@@ -243,7 +243,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         need(1);
         return *top--;
     };
-    // For instructions with two operands: gives the second; the first is then at TOP.
+    // For instructions with two operands: returns the second; the first is then at TOP.
     auto pop_second = [&] {
         need(2);
         return *top--;
@@ -258,7 +258,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         int low = next_byte();
         return low | next_byte() << 8;
     };
-    // Opcodes come in groups of eight: the operand is 0 to 5, the next byte, or the next two.
+    // Opcodes come in groups of eight: the operand is 0 to 5, the next byte, or the next two bytes.
     auto grouped_operand = [&](int opcode) {
         int low = opcode & 7;
         return __builtin_expect(low < 6, 1) ? low : low == 6 ? next_byte() : next_two_bytes();
@@ -275,7 +275,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         return int(pc - text) + offset;
     };
 
-    // These two return false, and do nothing, when the value lies elsewhere than in the symbol.
+    // These return false, and do nothing, if the value is not stored in the symbol.
     auto push_variable = [&](Lisp_Object symbol) {
         if (__builtin_expect(!has_ordinary_value(symbol), 0))
             return false;
@@ -289,7 +289,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         return true;
     };
 
-    // False: something has to be attended to before the next instruction.
+    // Returns false if something must be done before the next instruction.
     auto jump_to = [&](int target) {
         if (__builtin_expect(target < 0 || target >= code.size, 0))
             bad_code("jump outside the code");
@@ -298,7 +298,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         return __builtin_expect(!due, 1);
     };
 
-    // Replaces two integers on the stack by FUNCTION of them. False: there are no two integers.
+    // Replaces two integers on the stack with FUNCTION(a, b). Returns false if they are not integers.
     auto on_integers = [&](auto function) {
         need(2);
         if (!is_integer(top[0]) || !is_integer(top[-1]))
@@ -308,7 +308,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         return true;
     };
 
-    // The top COUNT values become one: FUNCTION(COUNT, values).
+    // Replaces the top COUNT values with FUNCTION(COUNT, values).
     auto combine = [&](int count, auto function) {
         need(count);
         Lisp_Object* first = top - count + 1;
@@ -318,8 +318,8 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
     };
 
     for (;;) {
-        // What takes no more than a few machine instructions is done here. The NUL behind the text
-        // is no opcode, so running off the end is caught.
+        // Simple instructions are executed here. The NUL after the text is an invalid opcode, so running past
+        // the end is detected.
         const byte opcode = *pc++;
         switch (opcode) {
         case 0 ... 7:
@@ -494,7 +494,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
             continue;
         }
 
-        // Everything else may run Lisp.
+        // All other instructions may run Lisp.
         value_stack_top = top + 1;
         switch (opcode) {
         case 8 ... 15: // varref
@@ -623,7 +623,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
 
 // (byte-code INSTRUCTIONS CONSTANTS STACK-DEPTH)
 // Run compiled code.
-// Return the value it returns.
+// Return its value.
 Lisp_Object byte_code(Lisp_Object instructions, Lisp_Object constants, Lisp_Object stack_depth)
 {
     check_string(instructions);
@@ -635,7 +635,7 @@ Lisp_Object byte_code(Lisp_Object instructions, Lisp_Object constants, Lisp_Obje
 }
 
 // (fetch-bytecode FUNCTION)
-// Read the code of the compiled function FUNCTION if it is still in its file.
+// Load the code of the compiled function FUNCTION from its file, if necessary.
 // Return FUNCTION.
 Lisp_Object fetch_bytecode(Lisp_Object function)
 {

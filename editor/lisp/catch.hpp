@@ -1,8 +1,8 @@
 // Catches, throws and conditions.
 //
 // A throw finds its catch_frame, runs the binding stack's handlers down to it and restores the
-// chains; only then does it leave, by the C++ exception lisp_exit, which runs destructors on the way.
-// Code that must catch every C++ exception passes lisp_exit on.
+// chains. Only then does it throw the C++ exception lisp_exit, which runs the destructors.
+// Code that must catch every C++ exception has to rethrow lisp_exit.
 #pragma once
 
 #include "core/collector.hpp"
@@ -34,7 +34,7 @@ struct lisp_exit {
 extern catch_frame* catch_chain;
 extern Lisp_Object active_handlers;
 
-// Runs BODY under a catch for TAG; gives its value or the one thrown.
+// Runs BODY under a catch for TAG. Returns its value or the one thrown.
 template <class Body>
 Lisp_Object call_under_catch(Lisp_Object tag, Body body, bool* threw = nullptr)
 {

@@ -1,4 +1,4 @@
-// When a condition shows a stack trace or enters the debugger (debugger.hpp).
+// Decides when a condition shows a stack trace or enters the debugger (debugger.hpp).
 
 #include "lisp/debugger.hpp"
 
@@ -35,7 +35,7 @@ static bool wants(Lisp_Object variable, Lisp_Object conditions)
     return false;
 }
 
-// So that an error in the trace or the debugger does not show another.
+// So that an error in the stack trace or the debugger does not cause another one.
 static void bind_everything_off()
 {
     for (const symbol_global* symbol : {&symbols.debug_on_error, &symbols.stack_trace_on_error,
@@ -121,18 +121,18 @@ Lisp_Object enter_debugger(Lisp_Object arguments)
 
 constinit forwarded_variable debugger_variables[] = {
     // *Non-nil means enter the debugger for an error that nothing handles.
-    // A list of condition names restricts that to these conditions.
+    // If it is a list of condition names, only these conditions count.
     {"debug-on-error", debug_on_error},
     // *Like `debug-on-error', but also for errors that are handled.
     {"debug-on-signal", debug_on_signal},
     // *Non-nil means enter the debugger when the user quits.
     {"debug-on-quit", debug_on_quit},
     // *Non-nil means show a stack trace for an error that nothing handles.
-    // A list of condition names restricts that to these conditions.
+    // If it is a list of condition names, only these conditions count.
     {"stack-trace-on-error", stack_trace_on_error},
     // *Like `stack-trace-on-error', but also for errors that are handled.
     {"stack-trace-on-signal", stack_trace_on_signal},
-    // The function that is called to enter the debugger, with a list that tells the reason.
+    // The function that enters the debugger; it is called with a list that describes the reason.
     {"debugger", debugger},
 };
 

@@ -1,9 +1,9 @@
-// Documentation: reading it from files, finding the places of texts when the library is built in,
-// and filling in key bindings (documentation.hpp).
+// Documentation: reading it from files, recording the offsets of texts when the library is built in, and
+// inserting key bindings (documentation.hpp).
 //
-// The documentation file begins with a digest of its texts. An entry is 0x1f, `F' or `V', the name, a
-// newline and the text, which ends at the next 0x1f. In it 0x01 0x01 stands for 0x01, 0x01 `0' for 0x00
-// and 0x01 `_' for 0x1f.
+// The documentation file begins with a digest of its texts. An entry is 0x1f, `F' or `V', the name, a newline
+// and the text, which ends at the next 0x1f. In the text, 0x01 0x01 represents 0x01, 0x01 `0' represents
+// 0x00, and 0x01 `_' represents 0x1f.
 
 #include "lisp/documentation.hpp"
 
@@ -41,9 +41,9 @@ static constinit struct {
         doc_directory{"doc-directory"}, file_identity{"file-identity"};
 } symbols;
 
-// ---- Files that were loaded
+// ---- Loaded files
 
-// Where the texts of a file are changes when it is compiled again.
+// The offsets of texts in a file change when it is compiled again.
 static string identity_of(int descriptor)
 {
     struct stat status;
@@ -58,8 +58,8 @@ void note_file_of_references(Lisp_Object file, int descriptor)
     put(file, symbols.file_identity, string_from_zstring(identity_of(descriptor).c_str()));
 }
 
-// The beginning of the documentation file when the places in it were noted. A newer editor may have been
-// built or installed since, whose file has other texts there.
+// The start of the documentation file when its offsets were recorded. If a newer editor was built or
+// installed since, its file has other offsets.
 static constinit char noted_digest[32];
 
 static bool is_as_loaded(Lisp_Object reference, int descriptor)
@@ -75,7 +75,7 @@ static bool is_as_loaded(Lisp_Object reference, int descriptor)
 
 // ---- Reading texts
 
-// Undoes the escapes. The code that is none, or -1.
+// Replaces the escapes. Returns the code of an invalid one, or -1.
 static int unescape(string& text)
 {
     size_t to = 0;
@@ -161,9 +161,9 @@ Lisp_Object read_object_from_doc_file(Lisp_Object reference)
     return car_of(read_from_string(text, nil, nil));
 }
 
-// ---- Asking for documentation
+// ---- Documentation of functions and properties
 
-// A string, or what a text in a file is referred to by.
+// DOC is a string, or a reference to a text in a file.
 static Lisp_Object text_of(Lisp_Object doc)
 {
     if (is_string(doc))
@@ -176,7 +176,7 @@ static Lisp_Object list_documentation(Lisp_Object function)
 {
     Lisp_Object rest = cdr(cdr(function));
     Lisp_Object doc = car(rest);
-    // A last number is the value of the body.
+    // A number at the end of the body is its value, not a reference.
     return is_string(doc) || cdr(rest) != nil ? text_of(doc) : nil;
 }
 
@@ -216,7 +216,7 @@ static Lisp_Object substitute_command_keys(Lisp_Object string);
 
 // (documentation FUNCTION &optional RAW)
 // Return the documentation of FUNCTION.
-// Unless RAW, references to commands become their keys.
+// Unless RAW is non-nil, replace references to commands with their keys.
 static Lisp_Object documentation(Lisp_Object function, Lisp_Object raw)
 {
     Lisp_Object text = raw_documentation(function);
@@ -224,8 +224,8 @@ static Lisp_Object documentation(Lisp_Object function, Lisp_Object raw)
 }
 
 // (documentation-property SYMBOL PROP &optional RAW)
-// Return the documentation that is SYMBOL's property PROP.
-// Unless RAW, references to commands become their keys.
+// Return the documentation in SYMBOL's property PROP.
+// Unless RAW is non-nil, replace references to commands with their keys.
 static Lisp_Object documentation_property(Lisp_Object symbol, Lisp_Object property, Lisp_Object raw)
 {
     Lisp_Object doc = get(symbol, property, nil);
@@ -236,7 +236,7 @@ static Lisp_Object documentation_property(Lisp_Object symbol, Lisp_Object proper
     return raw == nil && is_string(doc) ? substitute_command_keys(doc) : doc;
 }
 
-// ---- Places of texts, while the library is built in
+// ---- Offsets of texts, recorded when the library is built in
 
 static void note_strange(const char* reason, const char* kind, const string& name, int position)
 {
@@ -291,7 +291,7 @@ static string read_whole_file(const string& path)
 }
 
 // (Snarf-documentation FILENAME)
-// Note where the documentation file FILENAME has the text of each function and variable.
+// Record the offset of each function's and variable's text in the documentation file FILENAME.
 static Lisp_Object snarf_documentation(Lisp_Object file)
 {
     if (!purify_flag)
@@ -341,7 +341,7 @@ static bool function_doc_is_lost(Lisp_Object function)
 }
 
 // (Verify-documentation)
-// Report the functions and variables whose documentation was lost.
+// Report functions and variables whose documentation was not found.
 // Return t if there are none.
 static Lisp_Object verify_documentation()
 {
@@ -369,7 +369,7 @@ static Lisp_Object verify_documentation()
     return box_bool(complete);
 }
 
-// ---- Keys of commands in texts
+// ---- Inserting keys of commands
 
 static string text_of_string(Lisp_Object x)
 {
@@ -399,10 +399,10 @@ static string bindings_of(Lisp_Object keymap)
 }
 
 // (substitute-command-keys STRING)
-// Return STRING with the keys of commands filled in.
-// \[COMMAND] becomes keys that run COMMAND, \{MAPVAR} a description of the
-// keymap in MAPVAR; \<MAPVAR> makes the following \[COMMAND] look in that
-// keymap. \= keeps the next character as it is.
+// Return STRING with the keys of commands inserted.
+// \[COMMAND] is replaced by keys that run COMMAND, \{MAPVAR} by a description of
+// the keymap in MAPVAR. \<MAPVAR> makes the following \[COMMAND] use that
+// keymap. \= quotes the next character.
 static Lisp_Object substitute_command_keys(Lisp_Object x)
 {
     if (x == nil)
@@ -410,7 +410,7 @@ static Lisp_Object substitute_command_keys(Lisp_Object x)
     check_string(x);
     const string text = text_of_string(x);
     string result;
-    Lisp_Object keymap = nil; // for the commands that follow
+    Lisp_Object keymap = nil; // for the following commands
     gc_protect guard(x, keymap);
     bool changed = false;
     for (size_t i = 0; i < text.size(); ++i) {

@@ -1,5 +1,5 @@
-// The many ways in which native code raises an error (errors.hpp), all made of three: build the data,
-// ask what is to be done about it, signal.
+// The functions for signalling errors (errors.hpp). Each one builds the error's data, checks the requested
+// behaviour, and signals.
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
@@ -10,7 +10,7 @@
 
 void signal_condition_noreturn(Lisp_Object error_symbol, Lisp_Object data)
 {
-    // A debugger may return; there is nothing to go on with.
+    // A debugger may return, but the caller cannot continue.
     for (;;)
         signal(error_symbol, data);
 }
@@ -38,7 +38,7 @@ void signal_condition_per_behavior(Lisp_Object error_symbol, Lisp_Object data,
     signal_condition_continuable_per_behavior(error_symbol, data, warning_class, behaviour);
 }
 
-// The four flavours of an error whose data is DATA; nothing is built when nobody will see it.
+// The four kinds of signals for an error. DATA builds its data, and is not called if the error is ignored.
 template <class Data> [[noreturn]] static void raise(Data data)
 {
     signal_condition_noreturn(errors.error, data());

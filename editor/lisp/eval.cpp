@@ -1,6 +1,6 @@
-// The evaluator. `eval' and `funcall' are the hottest code of the editor: one test covers
-// everything that may have to be done before a call, arguments go straight onto the value stack,
-// and no frame here holds anything that needs a destructor.
+// The evaluator. `eval' and `funcall' are the editor's most frequently executed code. So a single test covers
+// everything that may be due before a call, arguments are evaluated directly onto the value stack, and no
+// frame here needs a destructor.
 
 #include "lisp/eval.hpp"
 
@@ -39,8 +39,8 @@ static constinit struct {
 
 // ---- Before a call
 
-// Beyond native_stack_limit evaluation is an error. What deals with the error, and the clean-up
-// forms of the throw that follows, have room until emergency_stack_limit.
+// Evaluation beyond native_stack_limit signals an error. Handling that error, and the clean-up forms of the
+// throw that follows, may use the stack up to emergency_stack_limit.
 uintptr_t native_stack_limit;
 static uintptr_t emergency_stack_limit;
 
@@ -51,7 +51,7 @@ void begin_native_stack(size_t size)
     emergency_stack_limit = here - size / 32 * 31;
 }
 
-// Called from the main body, near the base of the stack.
+// Called from the main function, near the base of the stack.
 void startup_native_stack_limit()
 {
     rlimit limit;
@@ -84,7 +84,7 @@ void check_native_stack()
     signal_error_formatted("Lisp nesting exceeds the native stack");
 }
 
-// Everything that may be due; the order is part of the contract.
+// Does everything that may be due. The order matters to callers.
 __attribute__((noinline, cold)) static void attend(Lisp_Object form)
 {
     gc_protect guard(form);
@@ -113,7 +113,8 @@ static inline void enter_call(backtrace_record& record)
     record.next = backtrace_chain;
     record.binding_depth = binding_depth();
     record.debug_on_exit = false;
-    std::atomic_signal_fence(std::memory_order_release); // the profiler's signals look at the chain
+    std::atomic_signal_fence(
+        std::memory_order_release); // the profiler's signal handler reads the chain
     backtrace_chain = &record;
 }
 
@@ -192,12 +193,12 @@ static int count_arguments(Lisp_Object list)
     Lisp_Object tail = list;
     for (; is_cons(tail) && count < 1000; tail = cdr_of(tail))
         ++count;
-    // `length' has the quit check for a long or circular list and the error for a dotted one.
+    // `length' makes the quit check for long or circular lists, and signals the error for dotted ones.
     return tail == nil ? count : unbox_int(length(list));
 }
 
-// Evaluates COUNT arguments onto the value stack, where the collector sees them. The place of each one
-// holds the rest of the list meanwhile: the form may lose it.
+// Evaluates COUNT arguments onto the value stack, where the collector sees them. During an evaluation, its
+// place there holds the rest of the list, in case the form drops it.
 static inline Lisp_Object* eval_arguments(Lisp_Object list, int count)
 {
     Lisp_Object* args = value_stack_top;
@@ -205,13 +206,13 @@ static inline Lisp_Object* eval_arguments(Lisp_Object list, int count)
         Lisp_Object* place = value_stack_take(1);
         *place = list;
         Lisp_Object value = eval(car(list));
-        list = cdr(list); // it may have been changed meanwhile
+        list = cdr(list); // the evaluation may have changed it
         *place = value;
     }
     return args;
 }
 
-// With room for, and nil in, the optional arguments that were not given.
+// Adds nil for each missing optional argument.
 static inline void pad_arguments(int count, int wanted)
 {
     if (count < wanted)
@@ -222,7 +223,7 @@ static Lisp_Object eval_subr_form(const subr& record, Lisp_Object list, int coun
                                   backtrace_record& call)
 {
     if (record.max_args == special_form_arguments) {
-        // Kept while the special form runs, whatever becomes of its form.
+        // Protects the list while the special form runs, even if the form is changed.
         *value_stack_take(1) = list;
         return record.function.f1(list);
     }
@@ -238,14 +239,14 @@ static Lisp_Object eval_subr_form(const subr& record, Lisp_Object list, int coun
 static Lisp_Object run_lambda_unevaluated(Lisp_Object function, int count, Lisp_Object list,
                                           backtrace_record& call)
 {
-    *value_stack_take(1) = function; // an argument may define it anew
+    *value_stack_take(1) = function; // evaluating an argument may redefine it
     Lisp_Object* args = eval_arguments(list, count);
     call.args = args;
     call.nargs = count;
     return run_lambda_with_args(function, count, args);
 }
 
-// The function position holds no primitive and no compiled function.
+// FUNCTION is neither a primitive nor a compiled function.
 static Lisp_Object eval_list_function(Lisp_Object function, Lisp_Object* form, int count,
                                       backtrace_record& call);
 
@@ -303,7 +304,7 @@ Lisp_Object eval(Lisp_Object form)
     if (__builtin_expect(++eval_depth > max_lisp_eval_depth, 0))
         eval_depth_exceeded();
 
-    // The form is kept alive by this record, through its cdr, and by the value stack.
+    // This record protects the form through its cdr, and so does the value stack.
     Lisp_Object* place = value_stack_take(1);
     *place = form;
     int count = count_arguments(cdr_of(form));
@@ -314,7 +315,7 @@ Lisp_Object eval(Lisp_Object form)
     enter_call(record);
     if (__builtin_expect(debug_on_next_call, 0))
         debug_call(record, t);
-    // The arguments stay on the value stack until the debugger has seen them.
+    // The arguments stay on the value stack until after the debugger was called.
     Lisp_Object value = leave_call(record, eval_call(place, count, record));
     value_stack_top = place;
     return value;
@@ -385,7 +386,7 @@ static Lisp_Object funcall(int count, Lisp_Object* args)
 }
 
 // (apply FUNCTION &rest ARGUMENTS)
-// Call FUNCTION with the arguments, the last of which is a list of further ones.
+// Call FUNCTION with the arguments; the last one is a list of further arguments.
 Lisp_Object apply(int nargs, Lisp_Object* args)
 {
     Lisp_Object last = args[nargs - 1];
@@ -401,7 +402,8 @@ Lisp_Object apply(int nargs, Lisp_Object* args)
     for (int i = 0; i < nargs - 1; ++i)
         all[i] = args[i];
     for (int i = nargs - 1; i < nargs - 1 + spread; ++i, last = cdr(last))
-        all[i] = car(last); // checked again: a debugger may have gone on after `length'
+        all[i] =
+            car(last); // checked again: a debugger may have continued after an error in `length'
     Lisp_Object value = funcall_core(nargs - 1 + spread, all);
     value_stack_top = all;
     return value;
@@ -419,7 +421,7 @@ static Lisp_Object run_body(Lisp_Object function)
     return byte_code(record.instructions, record.constants, box_int(record.stack_depth));
 }
 
-// Binds what is left of PARAMETERS to the arguments from I on. False: their number is wrong.
+// Binds the remaining PARAMETERS to the arguments from I on. Returns false if their number is wrong.
 static bool bind_parameters(Lisp_Object function, Lisp_Object parameters, int i, int count,
                             Lisp_Object* args)
 {
@@ -467,7 +469,7 @@ Lisp_Object run_lambda_with_args(Lisp_Object function, int count, Lisp_Object* a
 
 // ---- Autoloading
 
-// What a failed load left behind is undone: entries are (SYMBOL . DEFINITION) and (FEATURES).
+// Undoes the definitions of a failed load. The entries are (SYMBOL . DEFINITION) and (FEATURES).
 static Lisp_Object restore_autoload_undo(Lisp_Object saved)
 {
     Lisp_Object entries = autoload_undo_list;
@@ -519,8 +521,7 @@ void load_autoload_definition(Lisp_Object form, Lisp_Object symbol)
 
 // (autoload FUNCTION FILE &optional DOCSTRING INTERACTIVE TYPE)
 // Define FUNCTION to be loaded from FILE when it is first called.
-// INTERACTIVE non-nil tells that it is a command, TYPE `macro' or t that it
-// is a macro.
+// INTERACTIVE is non-nil for a command. TYPE is `macro' or t for a macro.
 static Lisp_Object autoload(Lisp_Object function, Lisp_Object file, Lisp_Object docstring,
                             Lisp_Object interactive, Lisp_Object type)
 {
@@ -535,7 +536,7 @@ static Lisp_Object autoload(Lisp_Object function, Lisp_Object file, Lisp_Object 
                 purecopy(cons(symbols.autoload, list_of_four(file, docstring, interactive, type))));
 }
 
-// ---- How many arguments a function takes
+// ---- The number of arguments of a function
 
 static Lisp_Object parameter_list(Lisp_Object function)
 {
@@ -546,7 +547,7 @@ static Lisp_Object parameter_list(Lisp_Object function)
     signal_condition_noreturn(errors.invalid_function, list_of_one(function));
 }
 
-// Looks through symbols, macros and autoloads.
+// Follows symbols, macros and autoloads.
 static Lisp_Object function_with_arguments(Lisp_Object object)
 {
     for (;;) {
@@ -561,7 +562,7 @@ static Lisp_Object function_with_arguments(Lisp_Object object)
 }
 
 // (function-min-args FUNCTION)
-// Return the number of arguments that FUNCTION needs.
+// Return the minimum number of arguments of FUNCTION.
 static Lisp_Object function_min_args(Lisp_Object object)
 {
     Lisp_Object function = function_with_arguments(object);
@@ -578,7 +579,7 @@ static Lisp_Object function_min_args(Lisp_Object object)
 }
 
 // (function-max-args FUNCTION)
-// Return the largest number of arguments that FUNCTION takes, or nil when there is no limit.
+// Return the maximum number of arguments of FUNCTION, or nil if there is no limit.
 static Lisp_Object function_max_args(Lisp_Object object)
 {
     Lisp_Object function = function_with_arguments(object);
@@ -622,15 +623,15 @@ constinit primitive eval_primitives[] = {
 };
 
 constinit forwarded_variable eval_variables[] = {
-    // *How deep calls of `eval' and `funcall' may nest before that is an error.
+    // *The maximum depth of nested calls of `eval' and `funcall'.
     {"max-lisp-eval-depth", max_lisp_eval_depth},
-    // *How many variable bindings and `unwind-protect' forms may be active at once.
+    // *The maximum number of active variable bindings and `unwind-protect' forms.
     {"max-specpdl-size", max_specpdl_size},
     // Non-nil means enter the debugger before the next call of `eval' or `funcall'.
     {"debug-on-next-call", debug_on_next_call},
-    // Non-nil asks for a quit; it happens as soon as `inhibit-quit' allows it.
+    // Non-nil requests a quit, which happens as soon as `inhibit-quit' allows it.
     {"quit-flag", quit_flag},
-    // Non-nil means that a quit has to wait.
+    // Non-nil delays quits.
     {"inhibit-quit", inhibit_quit},
 };
 

@@ -1,13 +1,13 @@
-// Evaluation: forms, calls, and the records that backtraces read.
+// Evaluation: forms, calls, and the records for backtraces.
 #pragma once
 
 #include "core/define.hpp"
 
-// One for each active call of `eval' or `funcall', innermost first.
+// There is one for each active call of `eval' or `funcall', linked from the innermost to the outermost.
 struct backtrace_record {
     backtrace_record* next;
     Lisp_Object* function;
-    Lisp_Object* args; // the evaluated arguments, or, with nargs -1, the place of the whole list
+    Lisp_Object* args; // the evaluated arguments; if nargs is -1, the place of the unevaluated list
     int nargs;
     int binding_depth;
     bool debug_on_exit;
@@ -20,28 +20,28 @@ extern bool debug_on_next_call;
 
 Lisp_Object eval(Lisp_Object form);
 Lisp_Object progn(Lisp_Object forms);
-Lisp_Object run_clean_up_forms(Lisp_Object forms); // those of `unwind-protect'
-// ARGS[0] is the function; the caller keeps the array alive.
+Lisp_Object run_clean_up_forms(Lisp_Object forms); // of `unwind-protect'
+// ARGS[0] is the function. The caller protects the array.
 Lisp_Object funcall_core(int nargs_total, Lisp_Object* args);
 Lisp_Object apply(int nargs, Lisp_Object* args);
 Lisp_Object run_lambda_with_args(Lisp_Object function, int count, Lisp_Object* args);
-Lisp_Object subr_call_fixed(const subr& record, Lisp_Object* args); // all max_args of them
+Lisp_Object subr_call_fixed(const subr& record, Lisp_Object* args); // ARGS has max_args elements
 void load_autoload_definition(Lisp_Object form, Lisp_Object function_symbol);
-extern Lisp_Object autoload_undo_list; // nil: no load is being tracked
-// From here to the unwinding of the binding stack, what is defined can be undone; with autoload_undo_list
-// set to t before that, it is not.
+extern Lisp_Object autoload_undo_list; // nil: definitions are not recorded
+// Until the binding stack is unwound, definitions are recorded. They are undone then, unless
+// autoload_undo_list has been set to t.
 void begin_undoable_load();
 
 // Byte code (bytecode.cpp).
 Lisp_Object byte_code(Lisp_Object instructions, Lisp_Object constants, Lisp_Object stack_depth);
 Lisp_Object fetch_bytecode(Lisp_Object function);
 
-// Signals `error' when less than a safe rest of the native stack is left. For everything that
-// recurses over user data: the evaluator, the reader, the printer.
+// Signals `error' if the native stack is nearly used up. Everything that recurses over user data calls it:
+// the evaluator, the reader, the printer.
 void check_native_stack();
-// Not even clean-up forms may run any more: each one that fails would need some more of the stack.
+// Whether not even clean-up forms may run, since errors in them would need more stack.
 bool native_stack_is_used_up();
 
-extern uintptr_t native_stack_limit;  // a catch remembers it
-void use_emergency_stack();           // until the throw is over that needs it
-void begin_native_stack(size_t size); // from here on another one is in use
+extern uintptr_t native_stack_limit;  // each catch_frame saves it
+void use_emergency_stack();           // until the current throw ends
+void begin_native_stack(size_t size); // switches to another stack

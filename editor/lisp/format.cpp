@@ -1,4 +1,4 @@
-// The formatting engine (format.hpp): parses the format into conversions, then writes each in turn.
+// The implementation of format.hpp: parses the format into conversions, then writes each in turn.
 
 #include "lisp/format.hpp"
 
@@ -56,7 +56,7 @@ class format_parser {
         return int(value);
     }
 
-    // An argument number has a `$' behind it; other digits are flags and a width.
+    // An argument number is followed by `$'. Other digits are flags and a width.
     int argument_number()
     {
         int start = at, value = number();
@@ -128,7 +128,7 @@ static void write_fill(lstream* stream, const format_spec& spec, int length)
         stream_put(stream, fill);
 }
 
-// The fill follows from the full LENGTH, also when only the first SHOWN bytes are written.
+// The padding depends on LENGTH, even if only the first SHOWN bytes are written.
 static void write_padded(lstream* stream, const format_spec& spec, const char* text, int length,
                          int shown)
 {
@@ -158,8 +158,8 @@ static bool is_real_converter(char converter)
     return std::strchr("feEgG", converter);
 }
 
-// The system library puts zeros behind a sign; other filling is done here. The native locale has no say:
-// the program never changes the number format from that of the C locale.
+// The system library inserts zeros after a sign; other padding is added here. The locale does not matter: the
+// program always uses the number format of the C locale.
 static void write_number(lstream* stream, format_spec spec, int64_t integer, double real)
 {
     std::string conversion = "%";
@@ -190,7 +190,7 @@ static void write_number(lstream* stream, format_spec spec, int64_t integer, dou
     }
 }
 
-// ---- With native arguments
+// ---- Native arguments
 
 static void write_native(lstream* stream, const format_spec& spec, format_arguments arguments)
 {
@@ -213,7 +213,7 @@ static void write_native(lstream* stream, const format_spec& spec, format_argume
         write_number(stream, spec, spec.is_short ? int16_t(integer) : integer, real);
 }
 
-// ---- With Lisp arguments
+// ---- Lisp arguments
 
 static void write_lisp_text(lstream* stream, const format_spec& spec, Lisp_Object argument)
 {
@@ -251,7 +251,7 @@ static void write_lisp(lstream* stream, const format_spec& spec, int count, Lisp
         write_number(stream, spec, integer, real);
 }
 
-// ---- The engine
+// ---- Formatting
 
 template <class Write>
 static int run(lstream* stream, const char* format, Lisp_Object format_string,
@@ -259,7 +259,7 @@ static int run(lstream* stream, const char* format, Lisp_Object format_string,
 {
     int start = stream->position;
     for (const format_spec& spec : specs) {
-        // Printing the argument before may have moved the text of a Lisp string.
+        // Printing the previous argument may have moved the text of a Lisp string.
         const char* text = format_string == nil ? format : as_string(format_string).data;
         lstream_write_bytes(stream, text + spec.text_before, spec.text_before_length);
         if (spec.converter == '%')

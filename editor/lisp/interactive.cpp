@@ -1,7 +1,7 @@
-// Commands: functions that say how to get their arguments when a user invokes them.
+// Commands: functions with a specification of how to get their arguments when a user calls them.
 //
-// They say it in a string of code letters with prompts, one line for each argument, or in a form
-// whose value is the list of arguments.
+// The specification is a string of code letters with prompts, one line for each argument, or a form whose
+// value is the list of arguments.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -45,7 +45,7 @@ static constinit struct {
         disabled_command_hook{"disabled-command-hook"}, execute_kbd_macro{"execute-kbd-macro"};
 } symbols;
 
-// What a varying argument is recorded as in the history: a call that gives it anew.
+// In the command history, such an argument is recorded as a call that computes it again.
 static constinit struct {
     symbol_global point{"point"}, mark{"mark"}, region_beginning{"region-beginning"},
         region_end{"region-end"};
@@ -58,26 +58,26 @@ static bool is_place(Lisp_Object x)
 }
 
 // (interactive &optional ARGS)
-// Say that the function is a command, and how to get its arguments.
-// This has to be the first form of the function's body. ARGS is a form whose
-// value is the list of arguments, or a string with one line for each
-// argument: a code letter and the prompt. In a prompt, %s stands for the next
-// of the arguments before.
+// Specify that the function is a command, and how to get its arguments.
+// This must be the first form in the function's body. ARGS is a form whose value
+// is the list of arguments, or a string with one line for each argument: a code
+// letter and the prompt. In a prompt, each %s is replaced by the next of the
+// previous arguments.
 //   a function            b existing buffer    B buffer            c character
 //   C command             d point              D directory         e mouse event
 //   f existing file       F file               i nil               k, K key sequence
 //   m mark                n whole number       N prefix or number  p numeric prefix
 //   P raw prefix          r region, two numbers                    s string
 //   S symbol              v variable           x expression        X value of an expression
-// Before the first letter, * refuses a read-only buffer, @ selects the window
-// under the mouse, and _ leaves the region active.
+// Before the first letter, * signals an error if the buffer is read-only,
+// @ selects the window under the mouse, and _ keeps the region active.
 static Lisp_Object interactive_form(Lisp_Object)
 {
     return nil;
 }
 
 // (prefix-numeric-value RAW)
-// Return the number that the raw prefix argument RAW stands for.
+// Return the number for the raw prefix argument RAW.
 Lisp_Object prefix_numeric_value(Lisp_Object raw)
 {
     if (raw == symbols.minus)
@@ -87,7 +87,7 @@ Lisp_Object prefix_numeric_value(Lisp_Object raw)
     return is_integer(raw) ? raw : box_int(1);
 }
 
-// ---- How a function gets its arguments
+// ---- Specifications of arguments
 
 // The (interactive ...) form of the lambda expression F, or nil.
 static Lisp_Object interactive_form_of(Lisp_Object f)
@@ -126,7 +126,7 @@ static interactive_spec spec_of(Lisp_Object definition)
     return {interactive_spec::none, {}, nil};
 }
 
-// The definition of FUNCTION, which is loaded if need be.
+// The definition of FUNCTION, loaded if necessary.
 static Lisp_Object loaded_definition(Lisp_Object function)
 {
     for (;;) {
@@ -139,8 +139,8 @@ static Lisp_Object loaded_definition(Lisp_Object function)
 }
 
 // (commandp FUNCTION)
-// Return non-nil if FUNCTION can be called by `call-interactively'.
-// Strings and vectors can, as keyboard macros.
+// Return non-nil if `call-interactively' can call FUNCTION.
+// This includes strings and vectors, which are keyboard macros.
 static Lisp_Object commandp(Lisp_Object function)
 {
     Lisp_Object definition = follow_function_indirection(function, false);
@@ -155,7 +155,7 @@ static Lisp_Object commandp(Lisp_Object function)
     return car_of(definition) == symbols.autoload ? car(cdr(cdr(cdr(definition)))) : nil;
 }
 
-// ---- The history
+// ---- The command history
 
 static Lisp_Object quoted(Lisp_Object x)
 {
@@ -167,7 +167,8 @@ static void record_command(Lisp_Object function, Lisp_Object arguments)
     command_history = cons(cons(function, arguments), command_history);
 }
 
-// SPEC gave VALUES. Where it lists a place of the buffer, the history names the place.
+// VALUES is the result of SPEC. If an element of SPEC computes a position in the buffer, the history records
+// that call.
 static void record_values(Lisp_Object function, Lisp_Object spec, Lisp_Object values)
 {
     Lisp_Object entry = copy_sequence(values);
@@ -193,10 +194,10 @@ namespace {
 struct interactive_call {
     Lisp_Object function, prefix, keys;
     Lisp_Object prompt = nil;
-    // As many of each as there are arguments: these, how prompts show them, and their places.
+    // Each has one element per argument: the values, their texts for prompts, and the calls for the history.
     Lisp_Object *arguments, *visible, *places;
     int index = 0;
-    int mouse_events = 0; // taken by the letter e
+    int mouse_events = 0; // used by the letter e
     bool asked = false;
 
     void take(Lisp_Object argument) { arguments[index++] = argument; }
@@ -286,7 +287,7 @@ static void read_symbol(interactive_call& call)
 
 struct code_letter {
     char letter;
-    bool asks; // then the command goes into the history
+    bool asks; // if so, the command is recorded in the history
     argument_reader read;
 };
 
@@ -340,7 +341,7 @@ static const code_letter& code_letter_of(std::string_view line)
 
 // ---- All arguments
 
-// The lines of a specification; a newline at its end belongs to the last.
+// The lines of a specification. A newline at the end belongs to the last line.
 static bool take_line(std::string_view* rest, std::string_view* line)
 {
     if (rest->empty())
@@ -372,7 +373,7 @@ static void select_window_under_mouse(Lisp_Object keys)
     call_lisp_1(symbols.select_window, window);
 }
 
-// Does what the characters before the first letter ask for, and takes them off.
+// Handles and removes the special characters before the first letter.
 static void obey_prefixes(std::string_view* spec, Lisp_Object keys, bool* region_stays)
 {
     for (; !spec->empty(); spec->remove_prefix(1)) {
@@ -423,7 +424,7 @@ static Lisp_Object history_arguments(const interactive_call& call)
     return result;
 }
 
-// The arguments that the code letters of TEXT ask for, and the call with them.
+// Reads the arguments specified by the code letters in TEXT, and calls FUNCTION.
 static Lisp_Object call_by_letters(Lisp_Object function, const std::string& text,
                                    Lisp_Object record, Lisp_Object keys)
 {
@@ -453,12 +454,12 @@ static Lisp_Object call_by_letters(Lisp_Object function, const std::string& text
             call.arguments[i] = marker_position(call.arguments[i]);
     note_interactive_input_read();
     bind_dynamically(symbols.command_debug_status, nil);
-    // Typed text means letters. Commands in Lisp see to that themselves.
+    // For typed text, primitives use whole letters. Commands in Lisp do that themselves.
     bool is_primitive = is<subr>(follow_function_indirection(function, false));
     if (is_primitive && spec.starts_with('s'))
         bind_dynamically(symbols.whole_letters, t);
     Lisp_Object result = funcall_core(count + 1, values);
-    // So does a typed position, which may lie within one: what is typed next would break it.
+    // A typed position may be inside a letter; inserting there would break the letter.
     if (is_primitive && spec.starts_with('N'))
         move_buffer_point(
             current_buffer_record,
@@ -497,11 +498,10 @@ static void check_keys(Lisp_Object keys)
 }
 
 // (call-interactively FUNCTION &optional RECORD-FLAG KEYS)
-// Call the command FUNCTION with the arguments that it asks for in its `interactive' form.
-// The call is recorded in `command-history' if RECORD-FLAG is non-nil or the
-// user was asked for an argument. With RECORD-FLAG `lambda', return the list
-// of arguments instead. KEYS is a vector of the events that invoked the
-// command.
+// Call the command FUNCTION with the arguments specified by its `interactive' form.
+// Record the call in `command-history' if RECORD-FLAG is non-nil or the user was
+// asked for an argument. If RECORD-FLAG is `lambda', return the list of
+// arguments instead. KEYS is a vector of the events that invoked the command.
 static Lisp_Object call_interactively(Lisp_Object function, Lisp_Object record, Lisp_Object keys)
 {
     check_keys(keys);
@@ -519,7 +519,7 @@ static Lisp_Object call_interactively(Lisp_Object function, Lisp_Object record, 
 
 // ---- Running a command
 
-// The call shows in backtraces, and `interactive-p' looks for it.
+// Adds a record for backtraces and `interactive-p'.
 static Lisp_Object call_as_command(Lisp_Object command, Lisp_Object record, Lisp_Object keys)
 {
     Lisp_Object function = symbols.call_interactively;
@@ -531,9 +531,9 @@ static Lisp_Object call_as_command(Lisp_Object command, Lisp_Object record, Lisp
 }
 
 // (command-execute CMD &optional RECORD-FLAG KEYS)
-// Run the command CMD as the command loop does: with the prefix argument that was given for it.
-// A string or vector is run as a keyboard macro. RECORD-FLAG and KEYS are as
-// for `call-interactively'.
+// Run the command CMD like the command loop, with the current prefix argument.
+// A string or vector is run as a keyboard macro. For RECORD-FLAG and KEYS, see
+// `call-interactively'.
 static Lisp_Object command_execute(Lisp_Object command, Lisp_Object record, Lisp_Object keys)
 {
     current_prefix_arg = symbol_value_or_nil(symbols.prefix_arg);
@@ -565,9 +565,9 @@ constinit primitive interactive_primitives[] = {
 constinit forwarded_variable interactive_variables[] = {
     // The raw prefix argument of the running command.
     {"current-prefix-arg", current_prefix_arg},
-    // Commands that asked for arguments, newest first, as forms that would repeat them.
+    // The commands that asked for arguments, newest first, as forms that would repeat them.
     {"command-history", command_history},
-    // What the debugger knows about the running command.
+    // Used by the debugger for the running command.
     {"command-debug-status", command_debug_status},
 };
 

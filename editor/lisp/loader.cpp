@@ -72,10 +72,10 @@ struct file_search {
     Lisp_Object name;
     std::vector<std::string> suffixes;
     int mode;           // below 0: open the file
-    Lisp_Object* found; // its name
+    Lisp_Object* found; // receives its name
 };
 
-// -1 when DIRECTORY has none of the candidates.
+// Returns -1 if DIRECTORY contains none of the candidates.
 static int try_directory(const file_search& search, Lisp_Object directory)
 {
     Lisp_Object expanded = expand_file_name(search.name, directory);
@@ -104,7 +104,7 @@ static double seconds(const timespec& time)
     return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
 }
 
-// The directory's entries, remembered as a property of its name until the directory changes.
+// The directory's entries, cached as a property of its name until the directory changes.
 static Lisp_Object directory_listing(Lisp_Object directory)
 {
     std::string path = text_of(expand_file_name(directory));
@@ -116,7 +116,8 @@ static Lisp_Object directory_listing(Lisp_Object directory)
     if (!is_hashtable(table) || !is_float(listed) || float_value(listed) != changed) {
         table = make_directory_name_table(path.c_str());
         put(directory, symbols.locate_file_hash_table, table);
-        // The next change shows only when the clock of the files has gone on since the last one.
+        // A change within the same tick of the file system's clock would not be detected, so do not cache
+        // yet.
         timespec now;
         clock_gettime(CLOCK_REALTIME_COARSE, &now);
         put(directory, symbols.locate_file_hash_time,
@@ -147,7 +148,7 @@ static int try_listed_directory(const file_search& search, Lisp_Object directory
 }
 
 // (locate-file-clear-hashing PATH)
-// Forget the remembered listings of the directories of PATH.
+// Forget the cached listings of the directories in PATH.
 static Lisp_Object locate_file_clear_hashing(Lisp_Object path)
 {
     for (; path != nil; path = cdr(path))
@@ -175,7 +176,7 @@ int search_path_for_file(Lisp_Object directories, Lisp_Object name, const char* 
         for (Lisp_Object d = directories; is_cons(d) && result < 0; d = cdr_of(d))
             result = try_directory(search, car_of(d));
         if (listed && result >= 0)
-            locate_file_clear_hashing(directories); // they missed this one
+            locate_file_clear_hashing(directories); // the listings did not contain this one
     }
     if (found)
         *found = found_name;
@@ -183,9 +184,9 @@ int search_path_for_file(Lisp_Object directories, Lisp_Object name, const char* 
 }
 
 // (locate-file FILENAME PATH-LIST &optional SUFFIXES MODE)
-// Return the full name of FILENAME in the first directory of PATH-LIST that has it, or nil.
-// SUFFIXES is a colon-separated list to try; MODE tells the access that is
-// needed (default 4, reading).
+// Return the full name of FILENAME in the first directory of PATH-LIST that contains it, or nil.
+// SUFFIXES is a colon-separated list to try. MODE is the required access
+// (default: 4, reading).
 static Lisp_Object locate_file(Lisp_Object name, Lisp_Object path, Lisp_Object suffixes,
                                Lisp_Object mode)
 {
@@ -225,7 +226,7 @@ static void resolve_function(compiled_function* f)
         f->instructions = purecopy(car_of(code));
         f->constants = purecopy(cdr_of(code));
     }
-    // While the library is built in, texts stay in their files.
+    // While the library is built in, the texts stay in their files.
     Lisp_Object doc = compiled_function_doc_string(f);
     if (is_cons(doc) && !purify_flag)
         set_compiled_function_doc_string(f, read_reference(doc));
@@ -253,7 +254,7 @@ static Lisp_Object resolve_pending_doc_references(Lisp_Object previous)
     return nil;
 }
 
-// ---- The loop over the forms of a source
+// ---- Evaluating the forms of a source
 
 static void record_load_history(Lisp_Object source_name, bool replacing)
 {
@@ -292,7 +293,7 @@ static bool is_narrowed(const buffer* b)
     return b->begv_char != 1 || b->zv_char != b->text->end_char;
 }
 
-// Skips blanks and comments. False at the end.
+// Skips blanks and comments. Returns false at the end.
 static bool at_form(Lisp_Object source)
 {
     for (;;) {
@@ -332,7 +333,7 @@ void load_forms_loop(Lisp_Object source, Lisp_Object source_name,
         Lisp_Object form = load_read_function != nil ? call_lisp_1(load_read_function, source)
                                                      : read_object(source);
         gc_protect form_guard(form);
-        resolve_pending_doc_references(nil); // `defvar' gives its text away
+        resolve_pending_doc_references(nil); // `defvar' stores its documentation
         Lisp_Object value = evaluate(form);
         if (print_values) {
             values = cons(value, values);
@@ -342,7 +343,7 @@ void load_forms_loop(Lisp_Object source, Lisp_Object source_name,
                 print(value, nil);
         }
     }
-    // An error in the middle is no end: half a library must not pass for a whole one.
+    // After a read error, the file is incomplete: do not treat this as its end.
     if (is<lstream>(source) && stream_input_failed(as<lstream>(source)))
         signal_file_error_errno("Reading file", list_of_one(source_name));
 
@@ -353,10 +354,10 @@ void load_forms_loop(Lisp_Object source, Lisp_Object source_name,
 
 // ---- load
 
-// What is said about a load, at its start and at its end.
+// The messages at the start and the end of a load.
 struct load_notice {
-    std::string name;   // of what is loaded
-    std::string source; // newer than the compiled file
+    std::string name;   // of the loaded file
+    std::string source; // set if it is newer than the compiled file
     bool source_only = false;
     bool silent;
 
@@ -432,9 +433,9 @@ static void load_stream(Lisp_Object stream, int descriptor, Lisp_Object file, Li
 }
 
 // (load-internal FILE &optional NOERROR NOMESSAGE NOSUFFIX)
-// Load the Lisp file FILE, searched along `load-path' with ".elc" and ".el" added to its name.
-// Return t. With NOERROR, return nil when there is no such file; NOMESSAGE
-// means say nothing, NOSUFFIX add nothing to the name.
+// Load the Lisp file FILE, found in `load-path' with ".elc" or ".el" added to its name.
+// Return t. If there is no such file, signal an error, or if NOERROR is non-nil
+// return nil. NOMESSAGE suppresses messages, NOSUFFIX the added suffixes.
 Lisp_Object load_internal(Lisp_Object file, Lisp_Object noerror, Lisp_Object nomessage,
                           Lisp_Object nosuffix)
 {
@@ -486,14 +487,15 @@ Lisp_Object loaded_file_annotation()
 
 static void bind_output(Lisp_Object printflag)
 {
-    // `symbolp' takes each character and does nothing with it.
+    // `symbolp' is called with each character, and has no effect.
     bind_dynamically(symbols.standard_output,
                      printflag == nil ? Lisp_Object(symbols.symbolp) : printflag);
 }
 
 // (eval-buffer &optional BUFFER PRINTFLAG)
 // Evaluate all forms in BUFFER (default: the current one).
-// They act on the current buffer. With PRINTFLAG, print their values there.
+// They act on the current buffer. If PRINTFLAG is non-nil, print their values
+// there.
 static Lisp_Object eval_buffer(Lisp_Object object, Lisp_Object printflag)
 {
     object = object == nil ? current_buffer() : lookup_buffer(object, false);
@@ -503,7 +505,7 @@ static Lisp_Object eval_buffer(Lisp_Object object, Lisp_Object printflag)
     gc_protect guard(object);
     bind_output(printflag);
     push_saved_excursion();
-    // Its forms act on the current buffer; it only gets its point back.
+    // The forms act on the current buffer, but point in BUFFER must be restored too.
     Lisp_Object here = current_buffer();
     set_buffer(object);
     push_saved_excursion();
@@ -516,7 +518,7 @@ static Lisp_Object eval_buffer(Lisp_Object object, Lisp_Object printflag)
 
 // (eval-region START END &optional PRINTFLAG)
 // Evaluate the forms between START and END.
-// With PRINTFLAG, print their values there.
+// If PRINTFLAG is non-nil, print their values there.
 static Lisp_Object eval_region(Lisp_Object start, Lisp_Object end, Lisp_Object printflag)
 {
     int depth = binding_depth();
@@ -544,31 +546,31 @@ constinit primitive loader_primitives[] = {
 };
 
 constinit forwarded_variable loader_variables[] = {
-    // *Directories that `load' searches for files.
+    // *The directories in which `load' searches for files.
     {"load-path", load_path},
     // Non-nil while a file is being loaded.
     {"load-in-progress", load_in_progress_p},
-    // Forms to evaluate after files are loaded: ((FILE FORM...) ...), FILE as given to `load'.
+    // Forms to evaluate after loading files: ((FILE FORM...) ...), with FILE as passed to `load'.
     {"after-load-alist", after_load_alist},
-    // *Non-nil means tell when the source beside a compiled file is newer.
+    // *Non-nil means display a message if the source is newer than the compiled file that is loaded.
     {"load-warn-when-source-newer", warn_when_source_newer},
-    // *Non-nil means tell when a source file is loaded because there is no compiled one.
+    // *Non-nil means display a message if a source file is loaded because there is no compiled file.
     {"load-warn-when-source-only", warn_when_source_only},
-    // *Non-nil means load source files even where there are compiled ones.
+    // *Non-nil means load source files even if there are compiled files.
     {"load-ignore-elc-files", ignore_elc_files},
-    // What each file defined: ((SOURCE ITEM...) ...), the latest first.
+    // The definitions in each loaded file: ((SOURCE ITEM...) ...), the latest first.
     {"load-history", load_history},
-    // What the file being loaded has defined so far.
+    // The definitions so far in the file being loaded.
     {"current-load-list", current_load_list},
     // The full name of the file being loaded.
     {"load-file-name", load_file_name},
-    // A function that `load' calls with its source to read each form; nil means the usual reader.
+    // The function with which `load' reads each form from its source; nil means the normal reader.
     {"load-read-function", load_read_function},
-    // Non-nil means read documentation strings when a file is loaded instead of when they are needed.
+    // Non-nil means read documentation strings when a file is loaded, not when they are needed.
     {"load-force-doc-strings", load_force_doc_strings},
-    // The directory of the sources that this program was built from.
+    // The directory of the sources from which this program was built.
     {"source-directory", source_directory},
-    // The values of the forms that `eval-buffer' and `eval-region' printed, the latest first.
+    // The values printed by `eval-buffer' and `eval-region', the latest first.
     {"values", values},
 };
 

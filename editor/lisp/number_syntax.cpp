@@ -1,4 +1,4 @@
-// What texts are numbers (number_syntax.hpp).
+// The syntax of numbers (number_syntax.hpp).
 
 #include "lisp/number_syntax.hpp"
 
@@ -43,7 +43,7 @@ double text_to_double(const char* text)
     auto [stop, error] = std::from_chars(text, end, value);
     if (error != std::errc::result_out_of_range)
         return value;
-    // Too large or too small for a double: tell which by the sign of the exponent.
+    // Too large or too small for a double: the sign of the exponent shows which.
     std::string_view rest(text, size_t(stop - text));
     double limit = rest.find("e-") != rest.npos || rest.find("E-") != rest.npos ? 0 : HUGE_VAL;
     return *text == '-' ? -limit : limit;

@@ -1,6 +1,6 @@
-// What texts are numbers, for the reader and for string-to-number. The locale has no say in it.
+// The syntax of numbers, for the reader and for string-to-number. It does not depend on the locale.
 #pragma once
 
-// The whole text: a sign, digits with a point and/or an exponent.
+// The whole text must be an optional sign, and digits with a point, an exponent or both.
 bool text_is_float_syntax(const char* text);
 double text_to_double(const char* text);

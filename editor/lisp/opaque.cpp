@@ -1,4 +1,4 @@
-// Records that carry native bytes through Lisp data (opaque.hpp).
+// Records with native bytes, for use in Lisp data (opaque.hpp).
 
 #include "lisp/opaque.hpp"
 
@@ -12,7 +12,7 @@
 static Lisp_Object opaque_mark(Lisp_Object x, mark_function mark)
 {
     const opaque* record = as<opaque>(x);
-    // On a free list `size' is the next record there, which it keeps.
+    // In a free record, `size' is the next free record, which must be marked too.
     return is_integer(record->size) && record->mark ? record->mark(x, mark) : record->size;
 }
 

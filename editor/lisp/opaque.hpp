@@ -1,24 +1,24 @@
-// Native values that travel through Lisp data: as arguments of unwind handlers, as unique tags.
+// Native values in Lisp data: arguments of unwind handlers, unique tags.
 #pragma once
 
 #include "core/object.hpp"
 
 struct opaque {
     lcrecord_head header;
-    Lisp_Object size; // an integer; anything else: on a free list, and this is the next one there
+    Lisp_Object size; // an integer; in a free record, the next free record
     Lisp_Object (*mark)(Lisp_Object opaque, mark_function mark);
     alignas(8) char data[];
     static record_type_pair type;
 };
 
-Lisp_Object make_opaque_block(int size, const void* data); // zeroed when DATA is null
+Lisp_Object make_opaque_block(int size, const void* data); // zeroed if DATA is null
 Lisp_Object opaque_from_long(int32_t value);               // for unique tags
 
 Lisp_Object opaque_free_list_create(int size, decltype(opaque::mark) mark);
 Lisp_Object opaque_free_list_take(Lisp_Object list, const void* data);
 void opaque_free_list_give_back(Lisp_Object list, Lisp_Object taken);
 
-// One recycled pointer; give it back exactly once, usually in the handler that received it.
+// A recycled record. Release it exactly once, usually in the handler that receives it.
 Lisp_Object opaque_from_pointer(const void* pointer);
 void opaque_pointer_release(Lisp_Object taken);
 inline void* opaque_pointer(Lisp_Object x)

@@ -1,5 +1,5 @@
-// Delivering printed text (print_targets.hpp), and the debugging output that must work when little else
-// does.
+// Writing printed text to its target (print_targets.hpp), and debugging output that must work even in a
+// damaged program.
 
 #include "lisp/print_targets.hpp"
 
@@ -62,7 +62,7 @@ void print_bytes_to_stdio(FILE* file, const char* text, int length)
         std::fflush(file);
 }
 
-// ---- The dispatcher
+// ---- Writing to any target
 
 static void emit_to_buffer(Lisp_Object target, const char* text, int length)
 {
@@ -113,7 +113,7 @@ void print_stream_emit(Lisp_Object target, const char* text, Lisp_Object string,
     } else if (target == t || target == nil) {
         print_bytes_to_stdio(stdout, source(), length);
     } else {
-        // The function may move the text, so it is found again for every byte.
+        // The function may move the text, so its address is determined for each byte.
         for (int i = 0; i < length; ++i)
             call_lisp_1(target, box_char((unsigned char)source()[i]));
     }
@@ -141,7 +141,7 @@ static constinit lstream_implementation print_kind{
     .size = sizeof(print_data),
     .writer =
         [](lstream* stream, const unsigned char* bytes, int size) {
-            // The bytes lie in the stream's own buffer; what the target runs must not disturb them.
+            // The bytes are in the stream's own buffer, which code run by the target could change.
             std::string text(reinterpret_cast<const char*>(bytes), size_t(size));
             stream->output_pending = 0;
             print_bytes(text.data(), size, stream->data<print_data>().target);
@@ -157,7 +157,7 @@ Lisp_Object resolve_print_target(Lisp_Object stream)
         stream = standard_output;
     if (stream != t && stream != nil)
         return stream;
-    return noninteractive ? nil : selected_frame(); // in batch mode nobody looks at frames
+    return noninteractive ? nil : selected_frame(); // in batch mode, nobody sees frames
 }
 
 Lisp_Object print_stream_open(Lisp_Object target)
@@ -197,7 +197,7 @@ static Lisp_Object write_char(Lisp_Object character, Lisp_Object stream)
 }
 
 // (alternate-debugging-output CHARACTER)
-// Append CHARACTER to a native buffer that a debugger of this program can look at.
+// Append CHARACTER to a native buffer, for use with a debugger for native code.
 // Return CHARACTER.
 static Lisp_Object alternate_debugging_output(Lisp_Object character)
 {
@@ -211,7 +211,7 @@ static Lisp_Object alternate_debugging_output(Lisp_Object character)
 
 // (external-debugging-output CHAR-OR-STRING &optional STDOUT-P DEVICE)
 // Write CHAR-OR-STRING to standard error.
-// With STDOUT-P, write it to standard output, or to the terminal DEVICE.
+// If STDOUT-P is non-nil, write it to standard output, or to the terminal DEVICE.
 // Return CHAR-OR-STRING.
 static Lisp_Object external_debugging_output(Lisp_Object object, Lisp_Object stdout_p,
                                              Lisp_Object device)
@@ -232,8 +232,8 @@ static Lisp_Object external_debugging_output(Lisp_Object object, Lisp_Object std
 }
 
 // (open-termscript FILE)
-// Copy everything that is written to the terminal to FILE from now on.
-// Nil ends that.
+// Start copying everything that is written to the terminal to FILE.
+// If FILE is nil, stop copying.
 static Lisp_Object open_termscript(Lisp_Object file)
 {
     if (termscript_file) {
@@ -242,7 +242,7 @@ static Lisp_Object open_termscript(Lisp_Object file)
     }
     if (file != nil) {
         file = expand_file_name(file);
-        // It shows the text of private files, too.
+        // Only for the owner: it may contain the text of private files.
         int descriptor =
             os_open(as_string(file).data, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
         termscript_file = descriptor < 0 ? nullptr : fdopen(descriptor, "w");
@@ -287,8 +287,8 @@ Lisp_Object call_with_output_to_temp_buffer(const char* buffer_name,
 }
 
 // (with-output-to-temp-buffer BUFNAME &rest BODY)
-// Evaluate BODY with `standard-output' the buffer named BUFNAME, then show that buffer.
-// It is emptied first. Return the value of BODY.
+// Evaluate BODY with `standard-output' set to the buffer named BUFNAME, then display that buffer.
+// The buffer is emptied first. Return the value of BODY.
 static Lisp_Object with_output_to_temp_buffer(Lisp_Object args)
 {
     Lisp_Object name = eval(car_of(args));
@@ -297,7 +297,7 @@ static Lisp_Object with_output_to_temp_buffer(Lisp_Object args)
     return with_temp_output(text.c_str(), nil, [&] { return progn(cdr_of(args)); });
 }
 
-// ---- Debugging output: to standard error, with everything that could stop it set aside
+// ---- Debugging output, to standard error, with all settings that could stop it disabled
 
 class debug_printing {
     bool readably = print_readably;
@@ -387,9 +387,9 @@ constinit primitive print_target_primitives[] = {
 };
 
 constinit forwarded_variable print_target_variables[] = {
-    // Where the printing functions print when they are given no stream.
+    // The default stream for the printing functions.
     {"standard-output", standard_output},
-    // The label under which printed text appears in the echo area.
+    // The label for printed text in the echo area.
     {"print-message-label", print_message_label},
 };
 

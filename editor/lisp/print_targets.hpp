@@ -1,12 +1,12 @@
-// Where printed text goes, for the printer.
+// Output targets for the printer.
 #pragma once
 
 #include "core/object.hpp"
 
-// What a Lisp STREAM argument stands for: nil is `standard-output', and t there the selected frame, or
-// standard output (nil) while there is none and in batch mode.
+// The target for a Lisp STREAM argument. nil means `standard-output'. If that is t, the target is the
+// selected frame; in batch mode or without a frame, standard output (nil).
 Lisp_Object resolve_print_target(Lisp_Object stream);
-// A stream that collects text for TARGET in blocks.
+// A stream that collects text and writes it to TARGET in blocks.
 Lisp_Object print_stream_open(Lisp_Object target);
 
 void copy_to_termscript(const char* text, int length); // if there is one

@@ -1,4 +1,4 @@
-// Printing Lisp objects (printer.hpp). Where the text goes is print_targets.cpp.
+// Printing Lisp objects (printer.hpp). print_targets.cpp writes the text to its target.
 
 #include "lisp/printer.hpp"
 
@@ -36,7 +36,7 @@ static constinit struct {
 
 // ---- Numbers
 
-// "%." digits letter, with a precision that the conversion takes and that always fits.
+// Accepts "%.", a precision of at most 16 and a conversion letter, so that the result always fits.
 static bool is_float_format(Lisp_Object x)
 {
     if (!is_string(x))
@@ -60,7 +60,7 @@ void float_to_text(char* buffer, double value)
     std::snprintf(buffer, 330, format, value);
     char* number = buffer + (*buffer == '-');
     if (number[std::strspn(number, "0123456789")] == 0)
-        std::strcat(number, ".0"); // a float reads back as one
+        std::strcat(number, ".0"); // so that it is read back as a float
     if (*number == '.') {
         std::memmove(number + 1, number, std::strlen(number) + 1);
         *number = '0';
@@ -115,7 +115,7 @@ static void print_string(Lisp_Object x, Lisp_Object target, bool escape)
 
 static bool reads_as_number(const char* name)
 {
-    if (*name == '.') // it gets a backslash anyway
+    if (*name == '.') // it gets a backslash in any case
         return false;
     const char* digits = name + (*name == '-' || *name == '+');
     size_t count = std::strspn(digits, "0123456789");
@@ -169,7 +169,7 @@ static void print_list(Lisp_Object x, Lisp_Object target, bool escape)
         is_integer(print_length) && print_length != box_int(0) ? unbox_int(print_length) : INT_MAX;
     print_c_text("(", target);
     Lisp_Object slow = x;
-    gc_protect guard(x, slow); // whoever gets the text may cut the list
+    gc_protect guard(x, slow); // the target's code may change the list
     for (int count = 1; is_cons(x); x = cdr_of(x), ++count) {
         if (count > 1)
             print_c_text(" ", target);
@@ -179,7 +179,7 @@ static void print_list(Lisp_Object x, Lisp_Object target, bool escape)
             break;
         }
         print_object(car_of(x), target, escape);
-        // A list that comes back to itself has no end to print.
+        // Detect a circular list.
         if (count % 2 == 0)
             slow = is_cons(cdr_of(slow)) ? cdr_of(slow) : x;
         if (count > 1 && cdr_of(x) == slow && limit == INT_MAX)
@@ -363,7 +363,7 @@ static Lisp_Object restore_nesting(Lisp_Object nesting)
     return nil;
 }
 
-// Something else may be half printed: whoever gets its text can print, too. Returns the depth to unwind to.
+// Another object may be half printed, since the target's code can print too. Returns the depth for unwinding.
 static int begin_printing()
 {
     int depth = binding_depth();
@@ -372,7 +372,7 @@ static int begin_printing()
     return depth;
 }
 
-// Prints through a stream of its own, so that a large object becomes a few large writes.
+// Prints through a separate stream, so that a large object needs only a few writes.
 template <class Print> static void print_to(Lisp_Object stream, Print print)
 {
     if (gc_in_progress)
@@ -386,9 +386,9 @@ template <class Print> static void print_to(Lisp_Object stream, Print print)
 }
 
 // (prin1 OBJECT &optional STREAM)
-// Print OBJECT so that it can be read back, if it can be.
-// Return OBJECT. STREAM (default: the value of `standard-output') is a
-// buffer, marker, frame, function that gets each character, or t.
+// Print OBJECT in a form that `read' accepts, if it has one.
+// Return OBJECT. STREAM (default: the value of `standard-output') is a buffer,
+// marker, frame, function that is called with each character, or t.
 Lisp_Object prin1(Lisp_Object object, Lisp_Object stream)
 {
     print_to(stream, [&](Lisp_Object target) { print_object(object, target, true); });
@@ -396,7 +396,7 @@ Lisp_Object prin1(Lisp_Object object, Lisp_Object stream)
 }
 
 // (princ OBJECT &optional STREAM)
-// Print OBJECT for people: strings without quotes, no backslashes.
+// Print OBJECT for people: without quotes around strings, and without backslashes.
 // Return OBJECT.
 Lisp_Object princ(Lisp_Object object, Lisp_Object stream)
 {
@@ -431,7 +431,7 @@ template <class Print> static Lisp_Object print_into_string(Print print)
 }
 
 // (prin1-to-string OBJECT &optional NOESCAPE)
-// Return what `prin1' prints of OBJECT as a string; with NOESCAPE, what `princ' prints.
+// Return the text that `prin1' prints for OBJECT; if NOESCAPE is non-nil, the text that `princ' prints.
 Lisp_Object prin1_to_string(Lisp_Object object, Lisp_Object no_escape)
 {
     return print_into_string(
@@ -439,7 +439,7 @@ Lisp_Object prin1_to_string(Lisp_Object object, Lisp_Object no_escape)
 }
 
 // (error-message-string ERROR)
-// Return the message for ERROR, (ERROR-SYMBOL . DATA), as a string.
+// Return the message for ERROR, (ERROR-SYMBOL . DATA).
 Lisp_Object error_message_string(Lisp_Object error)
 {
     return print_into_string([&](Lisp_Object target) { print_error_object(error, target); });
@@ -455,19 +455,19 @@ constinit primitive printer_primitives[] = {
 
 constinit forwarded_variable printer_variables[] = {
     // The format for floats: "%." with a precision and one of e, f and g.
-    // Nil means 16 digits, which does not bring back every float; (format "%.17g" X) does.
+    // nil means 16 digits. That is not enough to read back every float; 17 are.
     {"float-output-format", float_output_format},
-    // *How many elements of a list or vector to print; nil means all.
+    // *The maximum number of elements of a list or vector to print; nil means all.
     {"print-length", print_length},
-    // How many characters of a string to print; nil means all.
+    // The maximum number of characters of a string to print; nil means all.
     {"print-string-length", print_string_length},
-    // *How deeply nested lists and vectors to print; nil means all.
+    // *The maximum depth of nested lists and vectors to print; nil means all.
     {"print-level", print_level},
-    // Non-nil means print newlines in strings as backslash and n.
+    // Non-nil means print newlines in strings as \n.
     {"print-escape-newlines", print_escape_newlines},
-    // Non-nil means signal an error instead of printing what cannot be read back.
+    // Non-nil means signal an error for objects that cannot be read back.
     {"print-readably", print_readably},
-    // Non-nil means print #: before symbols that are not interned.
+    // Non-nil means print #: before uninterned symbols.
     {"print-gensym", print_gensym},
 };
 

@@ -1,5 +1,5 @@
-// Printing Lisp objects and plain text to a print target: a stream, buffer, marker, frame, a function
-// called with each character, or t and nil for standard output.
+// Printing Lisp objects and plain text to a target: a stream, buffer, marker, frame, or function that is
+// called with each character; t and nil are standard output.
 #pragma once
 
 #include "core/object.hpp"
@@ -14,10 +14,10 @@ void print_c_text(const char* text, Lisp_Object target);
 void print_bytes(const char* text, int length, Lisp_Object target);
 void print_bytes_to_stdio(FILE* file, const char* text, int length);
 void print_error_object(Lisp_Object error, Lisp_Object target);
-// A record without read syntax: "#<INTERNAL QUILL BUG ...>".
+// For a record without read syntax: prints "#<INTERNAL QUILL BUG ...>".
 void print_internal_object(Lisp_Object record, Lisp_Object target, bool escape);
-// For records that nothing can read back; their printed form ends with their number. KIND is what
-// stands before that in "#<KIND 0x1f>".
+// For records that cannot be read back. Their printed form ends with their number; KIND is the part before it
+// in "#<KIND 0x1f>".
 void refuse_to_print_readably(const std::string& kind, const lcrecord_head* record);
 void print_end_with_id(const lcrecord_head* record, Lisp_Object target, const char* blank = " ");
 void print_symbol(Lisp_Object symbol, Lisp_Object target, bool escape);
@@ -27,9 +27,9 @@ void float_to_text(char* buffer, double value); // at least 330 bytes
 
 extern bool print_readably;
 extern Lisp_Object standard_output;
-extern Lisp_Object print_scratch_buffer; // " prin1", for text that is put together
+extern Lisp_Object print_scratch_buffer; // " prin1", for composing text
 extern int print_nesting;
-extern int stdout_line_unfinished; // the last output there did not end a line
+extern int stdout_line_unfinished; // the last output there did not end with a newline
 
 Lisp_Object prin1(Lisp_Object object, Lisp_Object stream);
 Lisp_Object print(Lisp_Object object, Lisp_Object stream);
@@ -42,7 +42,7 @@ Lisp_Object call_with_output_to_temp_buffer(const char* buffer_name,
                                             Lisp_Object (*function)(Lisp_Object),
                                             Lisp_Object argument, Lisp_Object display_argument);
 
-void prepare_temp_output_buffer(const char* name); // and bind `standard-output' to it
+void prepare_temp_output_buffer(const char* name); // and binds `standard-output' to it
 
 void debug_print_object(Lisp_Object object);
 void debug_print_backtrace();

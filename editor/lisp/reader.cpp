@@ -32,7 +32,7 @@ bool load_force_doc_strings;
 
 static bool bucky_bits_fail;
 
-// A comma is special only inside a backquote; the form (` X) has a count of its own.
+// Commas are special only inside backquotes. The old form (` X) has a separate count.
 static int backquote_depth, paren_backquote_depth;
 
 static constinit struct {
@@ -41,7 +41,7 @@ static constinit struct {
         comma_at{",@"}, comma_dot{",."}, read_from_minibuffer{"read-from-minibuffer"};
 } symbols;
 
-// ---- Characters from any source
+// ---- Characters from sources
 
 int reader_get_char(Lisp_Object source)
 {
@@ -96,7 +96,7 @@ void reader_unget_char(Lisp_Object source, int character)
         list_of_one(is<lstream>(source) ? string_from_zstring("internal input stream") : source));
 }
 
-// Within an object the text must not end.
+// For characters inside an object, where the text must not end.
 static int character_of_object(Lisp_Object source)
 {
     int c = reader_get_char(source);
@@ -111,7 +111,7 @@ template <class... Data> [[noreturn]] static void bad_syntax(const char* message
     signal_condition_noreturn(errors.invalid_read_syntax, list(int(std::size(items)), items));
 }
 
-// ---- Close markers: what read_one returns for a `)', a `]' or a lone period
+// ---- Close markers: the result of read_one for `)', `]' or a single period
 
 static Lisp_Object close_marker(int character)
 {
@@ -194,7 +194,7 @@ static int read_digits(Lisp_Object source, int base, int most)
     return value;
 }
 
-// -1: the escape stands for nothing.
+// Returns -1 if the escape represents no character.
 static int read_escape_char(Lisp_Object source)
 {
     struct row {
@@ -204,7 +204,7 @@ static int read_escape_char(Lisp_Object source)
     constexpr row simple[] = {{'a', 7},  {'b', 8}, {'e', 27}, {'f', 12},  {'n', 10},
                               {'r', 13}, {'t', 9}, {'v', 11}, {'d', 127}, {'\n', -1}};
     constexpr row modifiers[] = {{'S', 1 << 21}, {'H', 1 << 20}, {'A', 1 << 18}, {'s', 1 << 19}};
-    check_native_stack(); // modifiers may stand before modifiers
+    check_native_stack(); // modifiers may precede modifiers
     int c = character_of_object(source);
     for (const row& r : simple)
         if (c == r.letter)
@@ -233,14 +233,14 @@ static int read_escape_char(Lisp_Object source)
     }
 }
 
-// ---- Tokens. Each is collected in a text of its own: a source or a timeout may read something else meanwhile
+// ---- Tokens. Each has its own buffer, since a source or a timeout may read something else in between
 
 static bool ends_token(int c)
 {
     return c <= ' ' || std::strchr("\"#'();[]", c);
 }
 
-// FIRST is the character already read, or -1. Tells whether a backslash was met.
+// FIRST is a character already read, or -1. Returns whether there was a backslash.
 static bool collect_token(Lisp_Object source, std::string& token, int first)
 {
     bool escaped = false;
@@ -341,7 +341,7 @@ static Lisp_Object read_based_integer(Lisp_Object source, int base)
 static Lisp_Object read_string(Lisp_Object source)
 {
     std::string token;
-    bool placeholder = false; // its text will be found in the documentation file
+    bool placeholder = false; // its text will be in the documentation file
     for (;;) {
         quit_check();
         int c = character_of_object(source);
@@ -379,7 +379,7 @@ static bool is_load_reference(Lisp_Object x)
     return is_cons(x) && current_load_file != nil && car_of(x) == current_load_file;
 }
 
-// What stands for such a reference while the library is built in.
+// Replaces such a reference while the library is built in.
 static Lisp_Object dumped_reference(Lisp_Object reference)
 {
     if (internal_doc_file_name == nil)
@@ -408,7 +408,7 @@ static void note_references(Lisp_Object list)
     }
 }
 
-// ---- Lists, vectors and what is written like them
+// ---- Lists, vectors and similar forms
 
 static Lisp_Object restore_annotation(Lisp_Object saved)
 {
@@ -425,7 +425,7 @@ static void note_annotation(Lisp_Object head, int count)
     pending_function_annotation = name;
 }
 
-// Behind a period: the last cdr and the end of the list.
+// Reads the last cdr after a period, and the end of the list.
 static Lisp_Object read_dotted_tail(Lisp_Object source, int terminator)
 {
     Lisp_Object tail = read_object(source);
@@ -610,7 +610,7 @@ static Lisp_Object lower_depth(Lisp_Object which)
     return nil;
 }
 
-// Reads an object in which commas are special.
+// Reads an object inside a backquote.
 static Lisp_Object read_in_backquote(Lisp_Object source, bool in_parentheses)
 {
     int depth = binding_depth();
@@ -637,7 +637,7 @@ static Lisp_Object read_comma(Lisp_Object source)
     return read_quoted(symbols.comma, source);
 }
 
-// The forms (` X), (, X) and (,@ X). The unbound marker: this is another list.
+// Reads the forms (` X), (, X) and (,@ X). Returns the unbound marker for any other list.
 static Lisp_Object read_old_backquote(Lisp_Object source)
 {
     int c = next_character_past_blanks(source);
@@ -756,7 +756,7 @@ static Lisp_Object read_one(Lisp_Object source)
 
 // (read-from-string STRING &optional START END)
 // Read one object from STRING.
-// Return (OBJECT . INDEX) with the index behind its text. START and END
+// Return (OBJECT . INDEX), where INDEX is the end of its text. START and END
 // delimit the part of STRING to read.
 Lisp_Object read_from_string(Lisp_Object string, Lisp_Object start, Lisp_Object end)
 {
@@ -775,9 +775,9 @@ Lisp_Object read_from_string(Lisp_Object string, Lisp_Object start, Lisp_Object 
 
 // (read &optional STREAM)
 // Read one object from STREAM (default: the value of `standard-input') and return it.
-// STREAM is a buffer, a marker, a string, a function that gives the next
-// character and takes back the one it is called with, or t for a question in
-// the minibuffer.
+// STREAM is a buffer, a marker, a string, t for input in the minibuffer, or a
+// function. The function returns the next character; called with a character,
+// it must return that one next.
 static Lisp_Object read(Lisp_Object source)
 {
     if (source == nil)
@@ -797,9 +797,9 @@ constinit primitive reader_primitives[] = {
 };
 
 constinit forwarded_variable reader_variables[] = {
-    // Where `read' reads when it is given no stream.
+    // The default stream for `read'.
     {"standard-input", standard_input},
-    // Non-nil means that the escapes for alt, hyper, super and shift are errors in characters.
+    // Non-nil means that escapes for alt, hyper, super and shift in characters are errors.
     {"fail-on-bucky-bit-character-escapes", bucky_bits_fail},
 };
 

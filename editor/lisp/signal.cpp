@@ -1,4 +1,4 @@
-// Catches, throws, and the search for the handler of a condition (catch.hpp).
+// Catches, throws, and finding the handler of a condition (catch.hpp).
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
@@ -19,9 +19,9 @@
 
 catch_frame* catch_chain;
 
-// Innermost first. (UNBOUND . CLAUSES) stands for a condition-case, and the cell of this list that
-// holds it is the tag of its catch; (HANDLER . EXTRA-ARGUMENTS) is a function to call. UNBOUND is the
-// unbound marker. The conses are recycled: nothing may keep them.
+// Innermost first. An entry (UNBOUND . CLAUSES), where UNBOUND is the unbound marker, is a condition-case;
+// the cell of this list that contains it is the tag of its catch. An entry (HANDLER . EXTRA-ARGUMENTS) is a
+// function to call. The conses are reused, so nothing may keep references to them.
 Lisp_Object active_handlers;
 
 static constinit struct {
@@ -47,7 +47,7 @@ catch_frame::~catch_frame()
 [[noreturn]] static void leave_to(catch_frame* frame, Lisp_Object value)
 {
     frame->value = value;
-    // First of all, so that clean-up forms have room again after runaway recursion.
+    // Do this first, so that clean-up forms can run after runaway recursion.
     eval_depth = frame->eval_depth;
     use_emergency_stack();
     unwind_to_depth(frame->binding_depth);
@@ -234,7 +234,7 @@ static Lisp_Object signal_core(Lisp_Object symbol, Lisp_Object data)
     lisp_assert(initialized);
     lisp_assert(!gc_in_progress);
 
-    // Handlers run with only the outer ones active; a throw out of one has to find them all again.
+    // During a handler, only the outer handlers are active. A throw out of it must restore all of them.
     int depth = binding_depth();
     push_unwind_handler(restore_active_handlers, active_handlers);
     signal_record record{get(symbol, errors.error_conditions, nil), symbol, data};
@@ -247,7 +247,7 @@ static Lisp_Object signal_core(Lisp_Object symbol, Lisp_Object data)
             return unwind_to_depth(depth, value);
     }
     debugger_decision_for_condition(record, nil, false);
-    print_error_in_batch_mode(cons(symbol, data)); // the catch does not learn what happened
+    print_error_in_batch_mode(cons(symbol, data)); // the catch does not receive the condition
     for (;;) {
         for (catch_frame* frame = catch_chain; frame; frame = frame->next)
             if (frame->tag == symbols.top_level)
@@ -257,7 +257,7 @@ static Lisp_Object signal_core(Lisp_Object symbol, Lisp_Object data)
 }
 
 // (signal ERROR-SYMBOL DATA)
-// Signal a condition: the innermost handler for ERROR-SYMBOL gets (ERROR-SYMBOL . DATA).
+// Signal a condition: the innermost handler for ERROR-SYMBOL receives (ERROR-SYMBOL . DATA).
 // This returns only when a debugger returns a value for it.
 Lisp_Object signal(Lisp_Object symbol, Lisp_Object data)
 {

@@ -1,7 +1,7 @@
-// The special forms: primitives that get their arguments unevaluated.
+// The special forms: primitives whose arguments are not evaluated.
 //
-// `eval' keeps the form alive, but a form that changes its own list while it runs must not pull the
-// rest from under it: hence the protection of what is still to be evaluated.
+// `eval' protects the form. But a form may change its own list while it runs, so the parts that are still
+// needed must be protected separately.
 
 #include "core/allocate.hpp"
 #include "core/data.hpp"
@@ -26,9 +26,9 @@ static constinit struct {
         variable_documentation{"variable-documentation"};
 } symbols;
 
-// `eval' keeps the first cell of a special form's arguments. What a form still needs of the cells behind
-// it, while Lisp code runs that may cut them off, it keeps itself, on the value stack: plain data, as the
-// evaluator's frames need it.
+// `eval' protects the first cell of a special form's arguments. Lisp code may cut off the following cells
+// while the form still needs them, so the form keeps them on the value stack. This needs no destructor, as
+// the evaluator's frames require.
 static inline Lisp_Object* keep(Lisp_Object x)
 {
     Lisp_Object* place = value_stack_take(1);
@@ -44,7 +44,7 @@ static Lisp_Object quote(Lisp_Object args)
 }
 
 // (function OBJECT)
-// Like `quote', for functions: the compiler compiles a lambda form in it.
+// Like `quote', but the compiler compiles a lambda form in it.
 static Lisp_Object function(Lisp_Object args)
 {
     return car(args);
@@ -68,7 +68,7 @@ Lisp_Object progn(Lisp_Object forms)
     return value;
 }
 
-// Evaluates every form; the value is that of the one at INDEX.
+// Evaluates all forms, and returns the value of the one at INDEX.
 static Lisp_Object progn_keeping(Lisp_Object forms, int index)
 {
     Lisp_Object* rest = keep(forms);
@@ -101,8 +101,8 @@ static Lisp_Object prog2(Lisp_Object args)
 }
 
 // (and &rest FORMS)
-// Evaluate the forms until one gives nil.
-// Return the last value; t without forms.
+// Evaluate the forms until one returns nil.
+// Return the last value; t if there are no forms.
 static Lisp_Object and_form(Lisp_Object args)
 {
     Lisp_Object* rest = keep(args);
@@ -117,7 +117,7 @@ static Lisp_Object and_form(Lisp_Object args)
 }
 
 // (or &rest FORMS)
-// Evaluate the forms until one gives a value other than nil.
+// Evaluate the forms until one returns a non-nil value.
 // Return the last value.
 static Lisp_Object or_form(Lisp_Object args)
 {
@@ -165,7 +165,7 @@ static Lisp_Object cond(Lisp_Object args)
 }
 
 // (while TEST &rest BODY)
-// Evaluate BODY as long as TEST gives non-nil.
+// Evaluate BODY as long as TEST returns non-nil.
 // Return nil.
 static Lisp_Object while_form(Lisp_Object args)
 {
@@ -177,7 +177,7 @@ static Lisp_Object while_form(Lisp_Object args)
 }
 
 // (setq SYMBOL VALUE ...)
-// Set each SYMBOL, which is not evaluated, to its VALUE, which is.
+// Set each SYMBOL, which is not evaluated, to the value of VALUE.
 // Return the last value.
 static Lisp_Object setq(Lisp_Object args)
 {
@@ -236,7 +236,7 @@ static Lisp_Object let_star(Lisp_Object args)
 }
 
 // (let VARLIST &rest BODY)
-// Bind variables, all after their values are known, then evaluate BODY.
+// Compute all values, then bind the variables and evaluate BODY.
 // Return the last value. Each element of VARLIST is a symbol or (SYMBOL
 // VALUEFORM).
 static Lisp_Object let(Lisp_Object args)
@@ -246,7 +246,7 @@ static Lisp_Object let(Lisp_Object args)
     int count = unbox_int(length(*rest));
     Lisp_Object* elements = value_stack_take(count);
     Lisp_Object* values = value_stack_take(count);
-    int evaluated = 0; // a value may cut off the rest of the list
+    int evaluated = 0; // evaluating a value may cut off the rest of the list
     for (; evaluated < count && *rest != nil; ++evaluated, *rest = cdr(*rest)) {
         quit_check();
         elements[evaluated] = car(*rest);
@@ -283,7 +283,7 @@ static Lisp_Object defun(Lisp_Object args)
 }
 
 // (defmacro NAME ARGLIST &rest BODY)
-// Define NAME as a macro: a call of it is replaced by what BODY makes of its arguments.
+// Define NAME as a macro: a call is replaced with the result of BODY.
 // Return NAME.
 static Lisp_Object defmacro(Lisp_Object args)
 {
@@ -297,7 +297,7 @@ static Lisp_Object define_variable(Lisp_Object args, bool always)
     if (rest != nil) {
         if (cdr(rest) != nil && cdr(cdr(rest)) != nil)
             signal_error_formatted("too many arguments");
-        // What loads a file may bind the variables that the file defines: the value is for afterwards then.
+        // The caller of `load' may have bound the variable; then the value applies after that binding.
         bool void_now = symbol_default_value(symbol) == unbound_marker;
         if (always || void_now || value_outside_bindings(symbol) == unbound_marker) {
             Lisp_Object value = eval(car(rest));
@@ -314,14 +314,14 @@ static Lisp_Object define_variable(Lisp_Object args, bool always)
 
 // (defvar SYMBOL &optional INITVALUE DOCSTRING)
 // Define SYMBOL as a variable.
-// INITVALUE is evaluated only when SYMBOL's value is void. Return SYMBOL.
+// If its value is void, set it to the value of INITVALUE. Return SYMBOL.
 static Lisp_Object defvar(Lisp_Object args)
 {
     return define_variable(args, false);
 }
 
 // (defconst SYMBOL INITVALUE &optional DOCSTRING)
-// Define SYMBOL as a variable that programs do not change, and set it to INITVALUE.
+// Define SYMBOL as a variable that programs should not change, and set it to the value of INITVALUE.
 // Return SYMBOL.
 static Lisp_Object defconst(Lisp_Object args)
 {
@@ -329,7 +329,7 @@ static Lisp_Object defconst(Lisp_Object args)
 }
 
 // (user-variable-p VARIABLE)
-// Return t if VARIABLE is meant to be set by users: its documentation begins with `*'.
+// Return t if VARIABLE is intended for users to set: its documentation begins with `*'.
 static Lisp_Object user_variable_p(Lisp_Object variable)
 {
     Lisp_Object doc = get(variable, symbols.variable_documentation, nil);
@@ -344,7 +344,7 @@ static Lisp_Object user_variable_p(Lisp_Object variable)
 
 // (catch TAG &rest BODY)
 // Evaluate BODY.
-// Return the last value, or the one that (throw TAG VALUE) gave meanwhile.
+// Return the last value, or VALUE if (throw TAG VALUE) is called meanwhile.
 static Lisp_Object catch_form(Lisp_Object args)
 {
     Lisp_Object tag = eval(car(args));
@@ -357,7 +357,7 @@ Lisp_Object run_clean_up_forms(Lisp_Object forms)
 }
 
 // (unwind-protect BODYFORM &rest UNWINDFORMS)
-// Evaluate BODYFORM, and then, however it is left, UNWINDFORMS.
+// Evaluate BODYFORM, and then UNWINDFORMS, even if BODYFORM is left by an error or a throw.
 // Return the value of BODYFORM.
 static Lisp_Object unwind_protect(Lisp_Object args)
 {
@@ -367,10 +367,10 @@ static Lisp_Object unwind_protect(Lisp_Object args)
 }
 
 // (condition-case VAR BODYFORM &rest HANDLERS)
-// Evaluate BODYFORM; an error in it that a handler names is handled there.
-// Each handler is (CONDITION-NAME BODY...), or has a list of names or t in
-// front. VAR, when not nil, is bound to (ERROR-SYMBOL . DATA) while BODY is
-// evaluated.
+// Evaluate BODYFORM; if it signals an error that HANDLERS name, evaluate that handler.
+// Each handler is (CONDITION-NAME BODY...); instead of the name, it can have a
+// list of names or t. If VAR is not nil, it is bound to (ERROR-SYMBOL . DATA)
+// while BODY is evaluated.
 static Lisp_Object condition_case(Lisp_Object args)
 {
     Lisp_Object variable = car(args), rest = cdr(args);
@@ -379,7 +379,7 @@ static Lisp_Object condition_case(Lisp_Object args)
 
 // ---- Macros
 
-// The definition of SYMBOL as a macro sees it; ENTRY is set when ENVIRONMENT has one for it.
+// The definition of SYMBOL for macro expansion. ENTRY is set if ENVIRONMENT has one for it.
 static Lisp_Object macro_definition(Lisp_Object* symbol, Lisp_Object environment,
                                     Lisp_Object* entry)
 {
@@ -395,7 +395,7 @@ static Lisp_Object macro_definition(Lisp_Object* symbol, Lisp_Object environment
         if (definition == unbound_marker)
             break;
         if (definition == slow)
-            return unbound_marker; // the names lead in a circle
+            return unbound_marker; // the function definitions are circular
         if (step % 2 == 0)
             slow = as_symbol(slow).function;
     }
@@ -403,9 +403,9 @@ static Lisp_Object macro_definition(Lisp_Object* symbol, Lisp_Object environment
 }
 
 // (macroexpand-internal FORM &optional ENVIRONMENT)
-// Return FORM expanded until it is no macro call.
-// ENVIRONMENT is an alist of (SYMBOL . EXPANDER); a nil expander makes SYMBOL
-// no macro.
+// Expand FORM until it is not a macro call, and return it.
+// ENVIRONMENT is an alist of (SYMBOL . EXPANDER); if EXPANDER is nil, SYMBOL is
+// not treated as a macro.
 static Lisp_Object macroexpand_internal(Lisp_Object form, Lisp_Object environment)
 {
     gc_protect guard(form);

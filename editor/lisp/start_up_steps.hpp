@@ -1,11 +1,11 @@
-// The start-up steps of lisp/, and the parts that they are made of.
+// The start-up steps of lisp/, and the functions they call.
 #pragma once
 
 #include "core/object.hpp"
 
 void startup_native_stack_limit();
 void register_symbols_bytecode();
-void late_setup_bytecode(); // when all primitives are defined
+void late_setup_bytecode(); // after all primitives are defined
 void register_symbols_documentation();
 void register_variables_documentation();
 void register_symbols_eval();
@@ -30,7 +30,7 @@ void register_symbols_print();
 void register_variables_print();
 void register_symbols_lread();
 void register_variables_lread();
-void lread_init_load_path(); // at every start
+void lread_init_load_path(); // for every start
 
 void define_reader_primitives();
 void define_reader_variables();

@@ -1,5 +1,4 @@
-// Where streams get their bytes from and take them to (streams.hpp): stdio files, descriptors, strings,
-// memory, buffers.
+// The kinds of streams (streams.hpp): for stdio files, descriptors, strings, memory and buffers.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -87,11 +86,11 @@ Lisp_Object stdio_stream_open_output(FILE* file, int flags)
 struct fd_data {
     int descriptor;
     int flags;
-    bool blocked;  // the last write stopped because the descriptor would block
-    int pty_limit; // a terminal driver takes no longer line, so an end-of-file character cuts it
+    bool blocked;  // the last write stopped because it would block
+    int pty_limit; // a terminal driver's longest line; an end-of-file character splits longer ones
     unsigned char pty_eof;
     int since_pty_flush;
-    off_t start, current, end; // end -1: none
+    off_t start, current, end; // end -1: no limit
 };
 
 static int write_to_fd(fd_data& data, const unsigned char* bytes, int size)
@@ -109,7 +108,7 @@ static int write_to_fd(fd_data& data, const unsigned char* bytes, int size)
     return int(count);
 }
 
-// Writes one more byte that ends what the terminal driver collects. TAKEN bytes went before it.
+// Writes one more byte, which ends the terminal driver's current line. TAKEN bytes were written before it.
 static bool end_pty_line(fd_data& data, unsigned char byte, int taken, int* result)
 {
     int written = write_to_fd(data, &byte, 1);
@@ -233,7 +232,7 @@ static constinit lstream_implementation string_kind{
     .reader =
         [](lstream* stream, unsigned char* bytes, int size) {
             string_data& data = stream->data<string_data>();
-            const lisp_string& string = as_string(data.string); // may have shrunk
+            const lisp_string& string = as_string(data.string); // it may have shrunk
             data.current = std::min(data.current, string.size);
             int count = std::clamp(std::min(data.end, string.size) - data.current, 0, size);
             std::memcpy(bytes, string.data + data.current, size_t(count));
@@ -263,7 +262,7 @@ Lisp_Object string_stream_open_input(Lisp_Object string, int offset, int length)
     return result;
 }
 
-// ---- Memory of the caller
+// ---- Memory provided by the caller
 
 struct memory_data {
     const unsigned char* input;
@@ -286,7 +285,7 @@ static constinit lstream_implementation memory_kind{
         [](lstream* stream, const unsigned char* bytes, int size) {
             memory_data& data = stream->data<memory_data>();
             if (data.position == data.size)
-                return size; // dropped
+                return size; // discarded
             int count = std::min(size, data.size - data.position);
             std::memcpy(data.output + data.position, bytes, size_t(count));
             data.position += count;
@@ -314,7 +313,7 @@ Lisp_Object byte_buffer_stream_open_output(void* bytes, int size)
     return result;
 }
 
-// ---- Memory that grows
+// ---- Growing memory
 
 struct growing_data {
     char* bytes;

@@ -1,5 +1,5 @@
-// The generic part of streams (streams.hpp): buffers, buffering modes, pushed-back bytes, opening
-// and closing.
+// The generic part of streams (streams.hpp): buffers, buffering modes, pushed-back bytes, opening and
+// closing.
 
 #include "lisp/streams.hpp"
 
@@ -33,8 +33,8 @@ static void stream_print(Lisp_Object x, Lisp_Object target, bool)
     print_bytes(text, length, target);
 }
 
-// A dumped program has the streams that were open when it was written. Their descriptors may be
-// something else now.
+// A dumped program contains the streams that were open when it was written. Their descriptor numbers may
+// refer to other files now.
 static int this_run;
 
 void begin_stream_run()
@@ -173,7 +173,7 @@ int lstream_flush_pending_output(lstream* stream)
             stream_error("Internal error: lstream has no writer", stream);
         int taken = stream->imp->writer(stream, stream->output_bytes, stream->output_pending);
         if (taken == 0)
-            return 0; // it would block; the bytes stay
+            return 0; // it would block; the bytes stay in the buffer
         if (taken < 0)
             return -1;
         taken = std::min(taken, stream->output_pending);
@@ -184,8 +184,8 @@ int lstream_flush_pending_output(lstream* stream)
     return stream->imp->flusher ? stream->imp->flusher(stream) : 0;
 }
 
-// Takes everything: when flushing makes no room, because the writer would block or there is no
-// buffering, the buffer grows past its block size.
+// Accepts all data: if flushing makes no room, because the writer would block or the stream is unbuffered,
+// the buffer grows beyond its block size.
 static int write_block(lstream* stream, const unsigned char* data, int size)
 {
     check_writable(stream);

@@ -1,8 +1,8 @@
-// lstream: the editor's one buffered byte stream, and the kinds it comes in.
+// lstream: the editor's buffered byte stream, and its kinds.
 //
-// The generic part owns the buffers, the buffering policy and the position; a kind
-// (lstream_implementation) knows where the bytes come from or go to. Streams are Lisp records, so
-// that Lisp data can hold them, but no primitive works on them.
+// The generic part manages the buffers, the buffering policy and the position. A kind
+// (lstream_implementation) reads and writes the bytes. Streams are Lisp records, so that Lisp data can
+// contain them, but there are no primitives for them.
 #pragma once
 
 #include "core/object.hpp"
@@ -40,7 +40,7 @@ struct lstream {
     int pushback_capacity, pushback_count;
     int position;
     int status_flags;
-    int run; // of the program; what an earlier one opened is not there any more
+    int run; // the program's run that opened it; in later ones, its file is gone
     static record_type_pair type;
 
     template <class Kind> Kind& data() { return *reinterpret_cast<Kind*>(this + 1); }
@@ -70,7 +70,7 @@ int lstream_get_byte(lstream* stream); // -1 at the end or on an error
 void lstream_unget_byte(lstream* stream, int byte);
 void lstream_unread_bytes(lstream* stream, const void* data, int size);
 
-// Tells an error from the end of the input, which both end a reader's text.
+// Distinguishes an error from the end of the input, since a reader gets -1 for both.
 inline bool stream_input_failed(const lstream* stream)
 {
     return stream->status_flags & stream_failed;
@@ -80,7 +80,7 @@ int lstream_rewind(lstream* stream);
 int lstream_seekable_p(lstream* stream);
 int lstream_do_close(lstream* stream);
 
-// One byte, in place while the buffers allow it.
+// One byte, read directly from the buffer if possible.
 inline int stream_get(lstream* stream)
 {
     if (stream->pushback_count == 0 && stream->input_index < stream->input_filled) {
@@ -123,7 +123,7 @@ Lisp_Object string_stream_open_input(Lisp_Object string, int offset, int length)
 Lisp_Object byte_buffer_stream_open_input(const void* bytes, int size);
 Lisp_Object byte_buffer_stream_open_output(void* bytes, int size);
 
-// Collects what is written; lstream::position tells how much.
+// Collects what is written; lstream::position is its length.
 Lisp_Object resizing_buffer_stream_open();
 const char* resizing_buffer_stream_data(lstream* stream);
 

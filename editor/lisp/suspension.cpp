@@ -9,7 +9,7 @@
 #include "lisp/opaque.hpp"
 
 Lisp_Object errors_suspended;
-static Lisp_Object suppressed_warning_class; // nil: errors are dropped without a word
+static Lisp_Object suppressed_warning_class; // nil: errors are ignored silently
 static Lisp_Object suspended_errors_tag;
 
 void leave_suspended_call(Lisp_Object error_symbol, Lisp_Object data)
@@ -33,7 +33,7 @@ error_suspension::error_suspension(Lisp_Object warning_class, errb_mode behaviou
     : depth(binding_depth())
 {
     Lisp_Object effective = behaviour == errb_mode::quiet ? nil : warning_class;
-    // An outer suspension keeps its class when this one has a class too.
+    // If both this suspension and an outer one have a warning class, the outer one's applies.
     if (effective == nil || suppressed_warning_class == nil) {
         push_unwind_handler(restore_suppressed_warning_class, suppressed_warning_class);
         suppressed_warning_class = effective;

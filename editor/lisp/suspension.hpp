@@ -1,4 +1,4 @@
-// Running native code with its errors suspended: each ends the whole call, silently or with a warning.
+// Running native code with errors suspended: an error ends the whole call, silently or with a warning.
 #pragma once
 
 #include "core/errors.hpp"
@@ -6,10 +6,10 @@
 
 extern Lisp_Object errors_suspended; // t during such a call
 
-// What `signal' does then.
+// `signal' calls this during such a call.
 [[noreturn]] void leave_suspended_call(Lisp_Object error_symbol, Lisp_Object data);
 
-// One suspended call; its state is restored through the binding stack.
+// One suspended call. Unwinding the binding stack restores the previous state.
 class error_suspension {
     int depth;
 
@@ -19,7 +19,7 @@ public:
     static Lisp_Object tag();
 };
 
-// BODY's value, or RETURN_VALUE when an error in it was suppressed.
+// Returns BODY's value, or RETURN_VALUE if an error in it was suppressed.
 template <class Body>
 Lisp_Object call_suppressing_errors(Lisp_Object return_value, Lisp_Object warning_class,
                                     errb_mode behaviour, Body body)

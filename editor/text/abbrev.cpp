@@ -1,8 +1,8 @@
-// Abbrevs: words that are replaced by their expansion as they are typed.
+// Abbrevs: typed words that are replaced by their expansion.
 //
-// A table is an obarray. An abbrev is a symbol in it: the name is the word in lower case, the value
-// the expansion, the function a hook to run afterwards, and the property list may be a count of its
-// uses.
+// An abbrev table is an obarray. An abbrev is a symbol in it: its name is the word in lower case, its value
+// the expansion, its function a hook to run after the expansion, and its property list a count of uses or
+// nil.
 
 #include "text/abbrev.hpp"
 
@@ -35,7 +35,8 @@ static constinit struct {
         executing_kbd_macro{"executing-kbd-macro"}, whole_letters{"whole-letters"};
 } symbols;
 
-// The start that was set for this abbrev, or 0. A dash there only parted it from a prefix.
+// Returns the start set for this abbrev, or 0. Deletes a dash there, which only separated the abbrev from a
+// prefix.
 static int take_start_location(buffer* b)
 {
     Lisp_Object location = abbrev_start_location;
@@ -57,14 +58,14 @@ static Lisp_Object expansion_in(Lisp_Object table, Lisp_Object name)
     return symbol;
 }
 
-// More than one word between START and point.
+// Whether there is more than one word between START and point.
 static bool has_several_words(buffer* b, int start)
 {
     return scan_word_position(b, b->point_char, -1) > scan_word_position(b, start, 1);
 }
 
-// The expansion goes from START to point. All of it follows a word in capitals, its first letter
-// one that has just some.
+// Applies the case of WORD to the expansion between START and point. If WORD has some capitals, its first
+// letter becomes a capital; if WORD has only capitals, all letters do.
 static void carry_case_over(buffer* b, Lisp_Object word, int start)
 {
     start = std::min(start, b->point_char);
@@ -91,7 +92,7 @@ static void carry_case_over(buffer* b, Lisp_Object word, int start)
 struct word_before_point {
     int start, end;
     Lisp_Object text;
-    Lisp_Object abbrev; // nil: it is none
+    Lisp_Object abbrev; // nil: there is none
 };
 
 static word_before_point find_abbrev(buffer* b)
@@ -107,7 +108,7 @@ static word_before_point find_abbrev(buffer* b)
     gc_protect guard(buffer, word.text);
     int changes = b->text->modify_count;
     word.text = buffer_range_to_string(b, word.start, word.end - word.start);
-    // Functions of extents that are copied may have done anything to the word.
+    // Copying the text may have run extents' functions, which can change the buffer.
     if (!b->live() || b->text->modify_count != changes || word.start < b->begv_char ||
         word.end > b->zv_char)
         return word;
@@ -127,7 +128,7 @@ static void replace_by_expansion(buffer* b, word_before_point word)
     int behind_word = b->point_char - word.end;
     if (!noninteractive && symbol_value_or_nil(symbols.executing_kbd_macro) == nil &&
         !minibuffer_is_selected()) {
-        // Undoing the expansion alone leaves point behind the word.
+        // So undoing only the expansion leaves point after the word.
         move_buffer_point(b, word.end);
         undo_boundary();
     }
@@ -140,7 +141,7 @@ static void replace_by_expansion(buffer* b, word_before_point word)
     if (is_integer(abbrev.plist))
         abbrev.plist = box_int(unbox_int(abbrev.plist) + 1);
     insert_char_or_string(b, abbrev.value);
-    // Change functions may have killed the buffer.
+    // Change hooks may have killed the buffer.
     if (b->live())
         carry_case_over(b, word.text, word.start);
     if (b->live())
@@ -148,7 +149,7 @@ static void replace_by_expansion(buffer* b, word_before_point word)
 }
 
 // (expand-abbrev)
-// Replace the abbrev before point by its expansion.
+// Replace the abbrev before point with its expansion.
 // Return t if there was one.
 static Lisp_Object expand_abbrev()
 {
@@ -170,7 +171,7 @@ static Lisp_Object expand_abbrev()
     return t;
 }
 
-// Signs outside of ASCII may stand behind the word: they are typed byte by byte, and so end none.
+// Signs outside ASCII may follow the word: they are typed byte by byte, and bytes do not expand abbrevs.
 static bool is_behind_word(buffer* b)
 {
     int point = b->point_char;
@@ -184,8 +185,8 @@ static bool is_behind_word(buffer* b)
 }
 
 // (expand-typed-abbrev)
-// Replace the abbrev that ends at point by its expansion, if `abbrev-mode' is on.
-// That is for keys which end a word. Return t if there was one.
+// Replace the abbrev that ends at point with its expansion, if `abbrev-mode' is on.
+// This is for keys that end a word. Return t if there was an abbrev.
 Lisp_Object expand_typed_abbrev()
 {
     buffer* b = current_buffer_record;
@@ -198,22 +199,22 @@ constinit primitive abbrev_primitives[] = {
 };
 
 constinit forwarded_variable abbrev_variables[] = {
-    // The abbrevs of all buffers; those of `local-abbrev-table' come first.
+    // The abbrevs for all buffers; those in `local-abbrev-table' have precedence.
     {"global-abbrev-table", global_abbrev_table},
-    // The symbol of the abbrev that was expanded last.
+    // The symbol of the last expanded abbrev.
     {"last-abbrev", last_abbrev},
-    // The word that it replaced.
+    // The word that the last expansion replaced.
     {"last-abbrev-text", last_abbrev_text},
-    // Where its expansion began.
+    // The position where the last expansion starts.
     {"last-abbrev-location", last_abbrev_location},
-    // Where the next abbrev to expand begins, or nil for the word before point.
-    // Expanding it sets this to nil.
+    // The position where the next abbrev to expand starts, or nil for the word before point.
+    // Expanding an abbrev sets this to nil.
     {"abbrev-start-location", abbrev_start_location},
-    // The buffer that `abbrev-start-location' belongs to.
+    // The buffer to which `abbrev-start-location' applies.
     {"abbrev-start-location-buffer", abbrev_start_location_buffer},
-    // *Non-nil expands an abbrev typed in capitals in capitals, also when it stands for several words.
+    // *Non-nil means that abbrevs in capitals expand to capitals even if the expansion has several words.
     {"abbrev-all-caps", abbrev_all_caps},
-    // Functions to call before an abbrev is looked for.
+    // Functions to call before searching for an abbrev.
     {"pre-abbrev-expand-hook", pre_abbrev_expand_hook},
 };
 

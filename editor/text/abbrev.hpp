@@ -1,4 +1,4 @@
-// Abbrevs, for the code that inserts typed characters.
+// Expanding abbrevs while characters are typed.
 #pragma once
 
 #include "core/object.hpp"

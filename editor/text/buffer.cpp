@@ -30,7 +30,7 @@ static constinit struct {
 static Lisp_Object mark_buffer(Lisp_Object x, mark_function mark)
 {
     buffer* b = as<buffer>(x);
-    // When memory is short, older changes are what can be missed most easily.
+    // If memory is short, old undo records are the first thing to drop.
     constexpr size_t little_room = 32 << 20;
     int part = arena_room() < little_room ? 100 : 1;
     b->undo_list = trim_undo_list(b->undo_list, undo_threshold / part, undo_high_threshold / part);
@@ -73,7 +73,7 @@ static Lisp_Object make_scratch_buffer_current()
     return set_buffer(get_buffer_create(string_from_zstring("*scratch*")));
 }
 
-// Under the name by which the user went there, if the environment still tells it.
+// Prefers $PWD, which may contain symbolic links, if it is correct.
 static std::string working_directory()
 {
     const char* name = std::getenv("PWD");
@@ -82,7 +82,7 @@ static std::string working_directory()
     char found[PATH_MAX];
     if (!getcwd(found, sizeof found))
         exit_with_fatal_message("`getwd' failed: errno %d\n", errno);
-    // Below /proc/1/root, say, the name that is found is another directory's.
+    // Below /proc/1/root, for example, getcwd returns the name of another directory.
     return is_same_file(found, ".") ? found : "/proc/self/cwd";
 }
 
@@ -93,25 +93,25 @@ void startup_buffer()
     if (directory.back() != '/')
         directory += '/';
     current_buffer_record->directory = string_from_external_text(directory.c_str());
-    // Commands run there, too, in frames that have nothing else.
+    // Commands also run there, in frames without another buffer.
     as<buffer>(minibuffer_buffer)->directory = current_buffer_record->directory;
 }
 
 void late_setup_buffer()
 {
     define_buffer_slot_variables();
-    // The printer's own buffer stands in no list.
+    // The printer's buffer is not in the list of buffers.
     print_scratch_buffer = get_buffer_create(string_from_zstring(" prin1"));
     buffer_name_list = nil;
     as<buffer>(make_scratch_buffer_current())->undo_list = t;
 }
 
 constinit forwarded_variable buffer_variables[] = {
-    // *How many bytes of undo information to keep.
-    // At a collection, commands that are older than the one which exceeds this
-    // are forgotten. The last command always stays.
+    // *The number of bytes of undo information to keep.
+    // At a garbage collection, commands older than the one that exceeds this limit
+    // are forgotten. The last command is always kept.
     {"undo-threshold", undo_threshold},
-    // *A command that makes the undo information exceed this many bytes is forgotten too.
+    // *A command whose undo information exceeds this number of bytes in total is also forgotten.
     {"undo-high-threshold", undo_high_threshold},
 };
 

@@ -1,5 +1,5 @@
-// The buffer record: a text, its accessible region, its markers and the slots that hold the values
-// of per-buffer variables.
+// The buffer record: a text, its accessible region, its markers, and slots for the values of per-buffer
+// variables.
 #pragma once
 
 #include "core/object.hpp"
@@ -7,8 +7,8 @@
 struct marker;
 struct buffer_text_changes;
 
-// The gap lies at position gap_start; positions are 1-based. Markers and extents are kept as memory
-// indices, which count the gap.
+// Positions start at 1; the gap is at position gap_start. Markers and extents store memory indices, which
+// count the gap.
 struct buffer_text_store {
     unsigned char* data;
     int32_t gap_start;
@@ -16,24 +16,23 @@ struct buffer_text_store {
     int32_t end_char;
     int32_t gap_size;
     int32_t modify_count;
-    int32_t save_count; // less than modify_count: modified
+    int32_t save_count; // less than modify_count if the text is modified
     buffer_text_changes* changes;
 };
 
-// In the order that buffer-local-variables and the table of slot modes (buffer_slots.cpp) follow.
+// buffer-local-variables and the table of slot modes (buffer_slots.cpp) use the same order.
 struct buffer_slots {
-    Lisp_Object name; // nil once the buffer is killed
+    Lisp_Object name; // nil after the buffer was killed
     Lisp_Object file_name, directory, backed_up, saved_size, auto_save_file_name, read_only, mark,
         local_variables, major_mode, mode_name, modeline_format, local_keymap, abbrev_table,
         syntax_table, case_fold_search, tab_width, fill_column, left_margin, auto_fill_function,
         file_type, case_down_table, case_up_table, case_canonical_table, case_equivalence_table,
         truncate_lines, ctl_arrow, selective_display, selective_display_ellipses, overwrite_mode,
-        abbrev_mode, undo_list, pending_undo_list, dedicated_frame, file_format, point_marker,
-        point_before_scroll, file_truename, invisibility_spec, generated_modeline_string,
-        modeline_extent_cache;
+        abbrev_mode, undo_list, dedicated_frame, file_format, point_marker, point_before_scroll,
+        file_truename, invisibility_spec, generated_modeline_string, modeline_extent_cache;
 };
 constexpr int buffer_slot_count = sizeof(buffer_slots) / sizeof(Lisp_Object);
-static_assert(buffer_slot_count == 41);
+static_assert(buffer_slot_count == 40);
 
 struct buffer : lcrecord_head, buffer_slots {
     buffer_text_store own_text;
@@ -42,22 +41,22 @@ struct buffer : lcrecord_head, buffer_slots {
     int32_t begv_byte, begv_char; // the accessible region
     int32_t zv_byte, zv_char;
     int32_t extent_change_count;
-    int32_t local_flags;        // the masks of the slots that have a value of this buffer's own
-    int32_t unchanged_at_start; // characters, since redisplay last looked; -1: all
-    int32_t unchanged_at_end;   // likewise, but has no meaning when all are
+    int32_t local_flags;        // masks of the slots that have a local value
+    int32_t unchanged_at_start; // characters unchanged since the last redisplay; -1: all
+    int32_t unchanged_at_end;   // the same; undefined if all are unchanged
     low_ptr<marker> marker_chain;
-    int32_t advancing_markers; // how many of them have the insertion type t
+    int32_t advancing_markers; // the number of markers with the insertion type t
     Lisp_Object extent_info;
     low_ptr<buffer> base_buffer;
     Lisp_Object indirect_children;
     int64_t visited_modtime;
-    int64_t visited_size;        // of the file in bytes; -1: not known
+    int64_t visited_size;        // the file's size in bytes; -1: unknown
     int64_t visited_nanoseconds; // of visited_modtime
-    uint64_t visited_digest;     // of what it holds; 0: not known
-    uint32_t visited_mode;       // its type and permissions; 0: not known
+    uint64_t visited_digest;     // a hash of the file's content; 0: unknown
+    uint32_t visited_mode;       // the file's type and permissions; 0: unknown
     int64_t autosave_failure_time;
     int32_t autosave_modify_count;
-    bool auto_save_begins_anew; // next time, although saved_size is negative
+    bool auto_save_begins_anew; // the next auto-save proceeds although saved_size is negative
     int32_t window_start_memo;
     static record_type_pair type;
 
@@ -65,10 +64,10 @@ struct buffer : lcrecord_head, buffer_slots {
 };
 
 extern buffer* current_buffer_record;
-extern buffer* buffer_default_template; // each slot holds its default value
-extern buffer buffer_local_slot_modes;  // its mode, an integer
-extern buffer* buffer_slot_symbols;     // its variable, or nil
-extern Lisp_Object buffer_name_list;    // ((NAME . BUFFER) ...) of all live buffers
+extern buffer* buffer_default_template; // each slot holds its variable's default value
+extern buffer buffer_local_slot_modes;  // each slot holds its mode, an integer
+extern buffer* buffer_slot_symbols;     // each slot holds its variable, or nil
+extern Lisp_Object buffer_name_list;    // ((NAME . BUFFER) ...) for all live buffers
 
 inline Lisp_Object buffer_to_lisp(const buffer* b)
 {
@@ -84,16 +83,16 @@ inline bool is_modified(const buffer* b)
 }
 
 void make_buffer_current(buffer* b);
-// The live buffer that OBJECT is or names; nil or an error when there is none.
+// The live buffer that OBJECT is or names. If there is none, signals or returns nil.
 Lisp_Object lookup_buffer(Lisp_Object object, bool error);
 buffer* buffer_from_arg(Lisp_Object object, bool accept_name); // nil: the current one
-void reset_buffer_local_slots(buffer* b, bool all);            // or all but the permanent ones
-void fill_buffer_slots(buffer* b, Lisp_Object value);          // and clears the rest
+void reset_buffer_local_slots(buffer* b, bool all);   // ALL false: except the permanent ones
+void fill_buffer_slots(buffer* b, Lisp_Object value); // and clears the other fields
 
 Lisp_Object current_buffer();
 Lisp_Object set_buffer(Lisp_Object object);
-Lisp_Object get_buffer(Lisp_Object buffer_or_name); // nil: none of that name
+Lisp_Object get_buffer(Lisp_Object buffer_or_name); // nil if there is none
 Lisp_Object get_buffer_create(Lisp_Object name);
-Lisp_Object record_buffer(Lisp_Object buffer); // as the one used last
+Lisp_Object record_buffer(Lisp_Object buffer); // marks it as the most recently used one
 Lisp_Object other_buffer(Lisp_Object buffer, Lisp_Object frame, Lisp_Object visible_ok);
 Lisp_Object set_buffer_modified_p(Lisp_Object flag, Lisp_Object buffer);

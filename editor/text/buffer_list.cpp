@@ -1,4 +1,4 @@
-// The live buffers: finding, making, naming and ordering them, and the one that is current.
+// The live buffers: finding, creating, naming and ordering them, and the current buffer.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -70,7 +70,7 @@ buffer* buffer_from_arg(Lisp_Object object, bool accept_name)
     return as<buffer>(object);
 }
 
-// A killed buffer will do.
+// Accepts killed buffers.
 static const buffer* any_buffer(Lisp_Object object)
 {
     if (object == nil)
@@ -95,15 +95,15 @@ static Lisp_Object buffer_live_p(Lisp_Object object)
 }
 
 // (decode-buffer BUFFER)
-// Return the live buffer that BUFFER is or names; nil means the current one.
+// Return the live buffer that BUFFER is or names; if it is nil, the current buffer.
 static Lisp_Object decode_buffer(Lisp_Object buffer)
 {
     return to_lisp(buffer_from_arg(buffer, true));
 }
 
 // (get-buffer NAME)
-// Return the buffer named NAME, or nil when there is none.
-// A buffer is returned as it is.
+// Return the buffer named NAME, or nil if there is none.
+// If NAME is a buffer, return it.
 Lisp_Object get_buffer(Lisp_Object name)
 {
     return is<buffer>(name) ? name : lookup_buffer(name, false);
@@ -111,8 +111,7 @@ Lisp_Object get_buffer(Lisp_Object name)
 
 // ---- The current buffer
 
-// Both the variables that the new buffer binds and those that the old one did show what the new one
-// sees.
+// Loads the new buffer's values of all variables that are local in either buffer.
 static void load_local_variables(const buffer* old, const buffer* b)
 {
     auto is_buffer_local = [](Lisp_Object binding) {
@@ -147,8 +146,8 @@ Lisp_Object current_buffer()
 }
 
 // (set-buffer BUFFER)
-// Make BUFFER, a buffer or the name of one, the current buffer for the code that follows.
-// Return it. This does not show it in a window.
+// Make BUFFER, a buffer or its name, the current buffer for the following code.
+// Return the buffer. This does not display it.
 Lisp_Object set_buffer(Lisp_Object object)
 {
     Lisp_Object found = lookup_buffer(object, false);
@@ -158,7 +157,7 @@ Lisp_Object set_buffer(Lisp_Object object)
     return found;
 }
 
-// ---- Making buffers
+// ---- Creating buffers
 
 static void append_to_list(Lisp_Object* list, Lisp_Object entry)
 {
@@ -174,7 +173,7 @@ static Lisp_Object install_new_buffer(buffer* b, Lisp_Object name)
     b->directory = current_buffer_record ? current_buffer_record->directory : nil;
     b->window_start_memo = 1;
     b->name = name;
-    // Buffers with such names are the program's own, and nobody undoes anything in them.
+    // Buffers with such names are internal, so undo is not needed.
     b->undo_list = box_bool(as_string(name).data[0] == ' ');
     setup_buffer_extent_info(b);
     Lisp_Object entry = cons(name, object);
@@ -192,9 +191,9 @@ static Lisp_Object install_new_buffer(buffer* b, Lisp_Object name)
 }
 
 // (get-buffer-create NAME)
-// Return the buffer named NAME; make one when there is none.
-// A buffer is returned as it is. A buffer whose name begins with a space
-// keeps no undo information.
+// Return the buffer named NAME, creating it if necessary.
+// If NAME is a buffer, return it. A buffer whose name begins with a space
+// records no undo information.
 Lisp_Object get_buffer_create(Lisp_Object name)
 {
     Lisp_Object found = get_buffer(name);
@@ -213,13 +212,13 @@ Lisp_Object get_buffer_create(Lisp_Object name)
 }
 
 // (make-indirect-buffer BASE-BUFFER NAME)
-// Indirect buffers do not exist yet: this is always an error.
+// Signal an error: indirect buffers are not implemented.
 static Lisp_Object make_indirect_buffer(Lisp_Object, Lisp_Object)
 {
     signal_error_formatted("make-indirect-buffer not yet implemented, oops");
 }
 
-// N if NAME is BASE with <N> behind it, else 0.
+// N if NAME is BASE followed by <N>, else 0.
 static int number_behind(const lisp_string& base, const lisp_string& name)
 {
     if (name.size <= base.size || std::memcmp(name.data, base.data, size_t(base.size)) != 0)
@@ -231,14 +230,14 @@ static int number_behind(const lisp_string& base, const lisp_string& name)
 }
 
 // (generate-new-buffer-name NAME &optional IGNORE)
-// Return a name that no buffer has: NAME, or NAME with <2>, <3> and so on behind it.
-// IGNORE is a name that will do even if a buffer has it.
+// Return a name that no buffer has: NAME, or NAME followed by <2>, <3> and so on.
+// The name IGNORE is accepted even if a buffer has it.
 static Lisp_Object generate_new_buffer_name(Lisp_Object name, Lisp_Object ignore)
 {
     check_string(name);
     if (lookup_buffer(name, false) == nil)
         return name;
-    // One of the first numbers is free, since there is none more than there are buffers.
+    // There are more numbers here than buffers, so one of them is free.
     std::vector<bool> taken(size_t(unbox_int(length(buffer_name_list))) + 3);
     auto note = [&](const lisp_string& other, bool is_taken) {
         if (size_t number = size_t(number_behind(as_string(name), other)); number < taken.size())
@@ -254,7 +253,7 @@ static Lisp_Object generate_new_buffer_name(Lisp_Object name, Lisp_Object ignore
     return concat_two_strings(name, format_to_lisp_string("<%d>", number));
 }
 
-// ---- What a buffer tells about itself
+// ---- Information about buffers
 
 // (buffer-name &optional BUFFER)
 // Return the name of BUFFER, or nil if it has been killed.
@@ -271,7 +270,7 @@ static Lisp_Object buffer_file_name(Lisp_Object buffer)
 }
 
 // (buffer-base-buffer &optional BUFFER)
-// Return the buffer whose text BUFFER shares, or nil when it has its own.
+// Return the buffer whose text BUFFER shares, or nil if there is none.
 static Lisp_Object buffer_base_buffer(Lisp_Object buffer)
 {
     return buffer_to_lisp(buffer_from_arg(buffer, false)->base_buffer);
@@ -285,7 +284,7 @@ static Lisp_Object buffer_indirect_children(Lisp_Object buffer)
 }
 
 // (buffer-dedicated-frame &optional BUFFER)
-// Return the frame where BUFFER is to be shown, or nil.
+// Return the frame that is reserved for showing BUFFER, or nil.
 static Lisp_Object buffer_dedicated_frame(Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, false);
@@ -295,7 +294,7 @@ static Lisp_Object buffer_dedicated_frame(Lisp_Object buffer)
 }
 
 // (set-buffer-dedicated-frame BUFFER FRAME)
-// Let BUFFER be shown in FRAME alone, or with nil anywhere.
+// Make FRAME the only frame that shows BUFFER; nil removes this restriction.
 // Return FRAME.
 static Lisp_Object set_buffer_dedicated_frame(Lisp_Object buffer, Lisp_Object frame)
 {
@@ -308,7 +307,7 @@ static Lisp_Object set_buffer_dedicated_frame(Lisp_Object buffer, Lisp_Object fr
 }
 
 // (buffer-modified-p &optional BUFFER)
-// Return t if BUFFER was changed since its file was last read or saved.
+// Return t if BUFFER has changed since its file was last read or saved.
 static Lisp_Object buffer_modified_p(Lisp_Object buffer)
 {
     return box_bool(is_modified(buffer_from_arg(buffer, false)));
@@ -324,7 +323,7 @@ static void change_file_lock(buffer* b, bool take)
 }
 
 // (set-buffer-modified-p FLAG &optional BUFFER)
-// Say that BUFFER has changes that are not saved, or with FLAG nil that it has none.
+// Mark BUFFER as modified, or as unmodified if FLAG is nil.
 // Return FLAG.
 Lisp_Object set_buffer_modified_p(Lisp_Object flag, Lisp_Object buffer)
 {
@@ -340,14 +339,14 @@ Lisp_Object set_buffer_modified_p(Lisp_Object flag, Lisp_Object buffer)
 }
 
 // (buffer-modified-tick &optional BUFFER)
-// Return a number that grows with each change of BUFFER.
+// Return a number that increases with each change of BUFFER.
 static Lisp_Object buffer_modified_tick(Lisp_Object buffer)
 {
     return box_int(buffer_from_arg(buffer, false)->text->modify_count);
 }
 
 // (buffer-disable-undo &optional BUFFER)
-// Stop recording undo information in BUFFER.
+// Stop recording undo information in BUFFER, and forget what was recorded.
 static Lisp_Object buffer_disable_undo(Lisp_Object buffer)
 {
     buffer_from_arg(buffer, true)->undo_list = t;
@@ -355,7 +354,7 @@ static Lisp_Object buffer_disable_undo(Lisp_Object buffer)
 }
 
 // (buffer-enable-undo &optional BUFFER)
-// Record undo information in BUFFER from now on.
+// Start recording undo information in BUFFER.
 static Lisp_Object buffer_enable_undo(Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -402,9 +401,9 @@ static Lisp_Object get_file_buffer(Lisp_Object name)
 }
 
 // (rename-buffer NEWNAME &optional UNIQUE)
-// Give the current buffer the name NEWNAME.
-// Return the name that it has now. It is an error if another buffer has that
-// name; with UNIQUE non-nil, a similar one is taken instead.
+// Change the name of the current buffer to NEWNAME.
+// If another buffer has that name, signal an error, or if UNIQUE is non-nil,
+// use a similar name. Return the new name.
 static Lisp_Object rename_buffer(Lisp_Object name, Lisp_Object unique)
 {
     buffer* b = current_buffer_record;
@@ -421,7 +420,7 @@ static Lisp_Object rename_buffer(Lisp_Object name, Lisp_Object unique)
         name = generate_new_buffer_name(name, b->name);
     b->name = name;
     mark_changed_everywhere(change_kind::modeline);
-    // The frames' lists hold the same cons.
+    // The frames' lists contain the same cons.
     car_of(rassq_unchecked(to_lisp(b), buffer_name_list)) = name;
     if (b->file_name == nil && b->auto_save_file_name != nil)
         call_lisp_0(symbols.rename_auto_save_file);
@@ -430,7 +429,7 @@ static Lisp_Object rename_buffer(Lisp_Object name, Lisp_Object unique)
 
 // ---- The order of buffers
 
-// While there are no frames, the list of all buffers stands for their lists.
+// Without frames, the list of all buffers is used.
 static Lisp_Object buffers_of_frame(Lisp_Object frame)
 {
     if (frame == t || (frame == nil && selected_frame() == nil))
@@ -439,9 +438,8 @@ static Lisp_Object buffers_of_frame(Lisp_Object frame)
 }
 
 // (buffer-list &optional FRAME)
-// Return a list of all live buffers, those used last in FRAME first.
-// With FRAME t, they stand in the order in which they were made, whatever
-// frame used them.
+// Return a list of all live buffers, the most recently used in FRAME first.
+// If FRAME is t, the order is that of use in any frame.
 static Lisp_Object buffer_list(Lisp_Object frame)
 {
     Lisp_Object result = nil;
@@ -451,15 +449,15 @@ static Lisp_Object buffer_list(Lisp_Object frame)
 }
 
 // (other-buffer &optional BUFFER FRAME VISIBLE-OK)
-// Return the buffer that was used last in FRAME, apart from BUFFER.
-// Those whose name begins with a space do not count. Buffers that a window
-// shows are taken only when there are no others, or with VISIBLE-OK non-nil.
-// When there is none at all, return the buffer *scratch*.
+// Return the most recently used buffer in FRAME, except BUFFER.
+// Ignore buffers whose names begin with a space. Unless VISIBLE-OK is non-nil,
+// prefer buffers that no window shows. If there is no other buffer, return the
+// buffer *scratch*.
 Lisp_Object other_buffer(Lisp_Object buffer, Lisp_Object frame, Lisp_Object visible_ok)
 {
     Lisp_Object predicate =
         is_frame(frame) ? frame_buffer_predicate(resolve_frame_arg(frame)) : nil;
-    // A copy, since the predicate may do anything to the buffers.
+    // Use a copy, since the predicate may change the list of buffers.
     Lisp_Object candidates = buffer_list(frame), shown = nil;
     gc_protect guard(candidates, shown);
     for (; candidates != nil; candidates = cdr_of(candidates)) {
@@ -480,7 +478,7 @@ Lisp_Object other_buffer(Lisp_Object buffer, Lisp_Object frame, Lisp_Object visi
     return shown != nil ? shown : get_buffer_create(string_from_zstring("*scratch*"));
 }
 
-// Puts the element of BUFFER in front of that of BEFORE, or at the end.
+// Moves BUFFER's element before that of BEFORE, or to the end.
 static void move_before(Lisp_Object* list, Lisp_Object buffer, Lisp_Object before)
 {
     Lisp_Object entry = rassq_unchecked(buffer, *list);
@@ -501,7 +499,7 @@ static void move_to_front(Lisp_Object* list, Lisp_Object buffer)
 }
 
 // (record-buffer BUFFER)
-// Make BUFFER the one that was used last in the selected frame.
+// Make BUFFER the most recently used one in the selected frame.
 Lisp_Object record_buffer(Lisp_Object buffer)
 {
     frame* selected = selected_frame_or_error();
@@ -511,8 +509,8 @@ Lisp_Object record_buffer(Lisp_Object buffer)
 }
 
 // (bury-buffer &optional BUFFER BEFORE)
-// Put BUFFER at the end of the list of buffers, so that it is not proposed soon.
-// With BEFORE, put it in front of that buffer. Without BUFFER, bury the
+// Move BUFFER to the end of the list of buffers, so that it is suggested last.
+// If BEFORE is non-nil, move it before that buffer. If BUFFER is nil, bury the
 // current buffer and show another one in its window.
 static Lisp_Object bury_buffer(Lisp_Object buffer, Lisp_Object before)
 {
@@ -531,7 +529,7 @@ static Lisp_Object bury_buffer(Lisp_Object buffer, Lisp_Object before)
 }
 
 // (set-buffer-major-mode BUFFER)
-// Switch BUFFER to the major mode of new buffers, `default-major-mode'.
+// Switch BUFFER to the major mode for new buffers, `default-major-mode'.
 static Lisp_Object set_buffer_major_mode(Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, false);
@@ -545,7 +543,7 @@ static Lisp_Object set_buffer_major_mode(Lisp_Object buffer)
 }
 
 // (erase-buffer &optional BUFFER)
-// Delete the whole text of BUFFER, and any narrowing with it.
+// Delete the whole text of BUFFER, and cancel any narrowing.
 Lisp_Object erase_buffer(Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -555,7 +553,7 @@ Lisp_Object erase_buffer(Lisp_Object buffer)
     if (!b->live())
         return nil;
     b->window_start_memo = 1;
-    // An erased buffer is small for a reason: auto-saving need not warn about it.
+    // Auto-saving should not warn that an erased buffer has shrunk.
     b->saved_size = box_int(0);
     zquill_region_stays = false;
     return nil;
@@ -594,10 +592,10 @@ constinit primitive buffer_list_primitives[] = {
 };
 
 constinit forwarded_variable buffer_list_variables[] = {
-    // *Non-nil lets `get-file-buffer' find a file under each of its names.
-    // The names without symbolic links are compared.
+    // *Non-nil means that `get-file-buffer' finds files by any of their names.
+    // It then compares names without symbolic links.
     {"find-file-compare-truenames", compare_truenames},
-    // *Non-nil lets a buffer visit a file under its name without symbolic links.
+    // *Non-nil means that a buffer's file name is stored without symbolic links.
     {"find-file-use-truenames", use_truenames},
 };
 

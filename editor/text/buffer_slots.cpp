@@ -1,4 +1,4 @@
-// The slots of a buffer: how each behaves as a variable, and its default.
+// The slots of a buffer: their behaviour as variables, and their defaults.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -31,14 +31,14 @@ static constinit struct {
 
 // ---- Modes
 
-// The buffer follows the default until the variable is set there, and again after
-// kill-all-local-variables; buffer_local_slot_modes has the slot's bit in local_flags for it.
+// Each buffer uses the default until the variable is set there, and again after kill-all-local-variables. The
+// mode in buffer_local_slot_modes is the slot's bit in local_flags.
 constexpr int follows_default = 1;
-constexpr int own = 0; // each buffer has its own value, whatever its major mode
+constexpr int own = 0; // each buffer has its own value; changing the major mode keeps it
 constexpr int of_major_mode =
     -1;                         // each buffer has its own value, reset by kill-all-local-variables
-constexpr int internal = -2;    // no variable, never reset
-constexpr int by_function = -3; // no variable, reset by kill-all-local-variables
+constexpr int internal = -2;    // not a variable, never reset
+constexpr int by_function = -3; // not a variable, reset by kill-all-local-variables
 
 struct slot_mode {
     Lisp_Object buffer_slots::*slot;
@@ -78,7 +78,6 @@ constexpr slot_mode slot_modes[] = {
     {&buffer_slots::overwrite_mode, follows_default},
     {&buffer_slots::abbrev_mode, follows_default},
     {&buffer_slots::undo_list, own},
-    {&buffer_slots::pending_undo_list, own},
     {&buffer_slots::dedicated_frame, internal},
     {&buffer_slots::file_format, of_major_mode},
     {&buffer_slots::point_marker, internal},
@@ -103,7 +102,7 @@ constinit buffer buffer_local_slot_modes = [] {
 
 // ---- Variables
 
-// Runs before the new value is stored; nothing computes a column in between.
+// Runs before the new value is stored, but no column is computed in between.
 static void note_column_change(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in, int flags)
 {
     invalidate_column_cache();
@@ -115,98 +114,97 @@ static constexpr auto in_defaults = value_kind::default_buffer;
 static constexpr buffer& slots = buffer_local_slot_modes;
 
 constinit forwarded_variable buffer_slot_variables[] = {
-    // The file that this buffer visits, as an absolute name, or nil.
+    // The absolute name of the file that this buffer visits, or nil.
     {"buffer-file-name", in_buffer, &slots.file_name},
-    // The directory that relative file names start from in this buffer.
+    // The directory for relative file names in this buffer.
     // It ends with a slash.
     {"default-directory", in_buffer, &slots.directory},
-    // Non-nil once the visited file has been backed up.
+    // Non-nil if the visited file has already been backed up.
     {"buffer-backed-up", in_buffer, &slots.backed_up},
     // The length of the text when it was last read, saved or auto-saved.
     {"buffer-saved-size", in_buffer, &slots.saved_size},
-    // The file that this buffer is auto-saved to, or nil.
+    // The name of the file for auto-saving this buffer, or nil.
     {"buffer-auto-save-file-name", in_buffer, &slots.auto_save_file_name},
-    // Non-nil forbids to change the text of this buffer.
+    // Non-nil means that the text of this buffer cannot be changed.
     {"buffer-read-only", in_buffer, &slots.read_only},
-    // The function that switched to this buffer's major mode.
+    // The function for this buffer's major mode.
     {"major-mode", in_buffer, &slots.major_mode},
     // The name of this buffer's major mode, for the modeline.
     {"mode-name", in_buffer, &slots.mode_name},
-    // What the modeline shows.
-    // A string is shown with its %-constructs replaced; a symbol stands for its
+    // The format of the modeline.
+    // A string is shown with its %-constructs replaced; a symbol is replaced by its
     // value; a list shows its elements, or depends on its first one.
     {"modeline-format", in_buffer, &slots.modeline_format},
     // The abbrevs of this buffer's major mode, or nil.
     {"local-abbrev-table", in_buffer, &slots.abbrev_table},
-    // *Non-nil lets searches ignore case.
+    // *Non-nil means that searches ignore case.
     {"case-fold-search", in_buffer, &slots.case_fold_search},
-    // *The distance between tab stops in columns.
+    // *The distance between tab stops, in columns.
     {"tab-width", in_buffer, &slots.tab_width, note_column_change},
-    // *The column beyond which lines are broken when text is filled.
+    // *The column at which filling breaks lines.
     {"fill-column", in_buffer, &slots.fill_column},
-    // *The column where filled lines begin.
+    // *The column at which filled lines start.
     {"left-margin", in_buffer, &slots.left_margin},
     // A function to call when a space or a newline is typed, or nil.
     {"auto-fill-function", in_buffer, &slots.auto_fill_function},
     // The type of the visited file: nil for text, t for binary data.
     {"buffer-file-type", in_buffer, &slots.file_type},
-    // *Non-nil cuts long lines off at the edge of the window instead of continuing them.
+    // *Non-nil truncates long lines at the edge of the window instead of continuing them.
     {"truncate-lines", in_buffer, &slots.truncate_lines, mark_clip_changed_everywhere},
     // *Non-nil shows control characters as ^X, nil as backslash and octal digits.
     {"ctl-arrow", in_buffer, &slots.ctl_arrow, mark_clip_changed_everywhere},
     // *An integer N hides lines that are indented by N columns or more.
-    // t hides what follows a carriage return on each line.
+    // t hides the rest of each line after a carriage return.
     {"selective-display", in_buffer, &slots.selective_display, note_column_change},
     // *Non-nil shows an ellipsis where selective display hides text.
     {"selective-display-ellipses", in_buffer, &slots.selective_display_ellipses,
      mark_clip_changed_everywhere},
-    // *Non-nil lets typed characters replace those at point.
+    // *Non-nil means that typed characters replace existing text.
     {"overwrite-mode", in_buffer, &slots.overwrite_mode},
-    // *Non-nil expands abbrevs as they are typed.
+    // *Non-nil means that abbrevs expand as they are typed.
     {"abbrev-mode", in_buffer, &slots.abbrev_mode},
     // The changes that can be undone in this buffer, newest first; t records none.
-    // An entry is nil between two commands, (START . END) for inserted text,
-    // (TEXT . POSITION) for deleted text, with a negative position when point was
-    // at its end, a position where point was, (t HIGH . LOW) when the buffer was
-    // unmodified, an extent that was attached or (EXTENT START END) for one that
-    // was detached.
+    // An entry is nil between two commands; (START . END) for inserted text;
+    // (TEXT . POSITION) for deleted text, where POSITION is negative if point was
+    // at its end; a position for point; (t HIGH . LOW) if the buffer was unmodified;
+    // an extent that was attached; or (EXTENT START END) for one that was detached.
     {"buffer-undo-list", in_buffer, &slots.undo_list},
-    // What remains to be undone by further undo commands in a row.
-    {"pending-undo-list", in_buffer, &slots.pending_undo_list},
+    // The changes that the next of several successive undo commands will undo.
     // The formats in which the visited file is saved.
     {"buffer-file-format", in_buffer, &slots.file_format},
-    // Where point was before scrolling began, or nil.
+    // The position of point before scrolling began, or nil.
     {"point-before-scroll", in_buffer, &slots.point_before_scroll},
     // The visited file's name without symbolic links, or nil.
     {"buffer-file-truename", in_buffer, &slots.file_truename},
-    // Which `invisible' properties hide text; t for any that is non-nil.
-    // Otherwise it is a list of values, those given as (VALUE . t)
+    // Determines which `invisible' properties hide text; t means every non-nil value.
+    // Otherwise it is a list of values. For an element (VALUE . t), an ellipsis
+    // replaces the hidden text.
     {"buffer-invisibility-spec", in_buffer, &slots.invisibility_spec, mark_clip_changed_everywhere},
-    // The text of the modeline as it was last shown.
+    // The text of the modeline when it was last displayed.
     {"generated-modeline-string", value_kind::const_current_buffer,
      &slots.generated_modeline_string},
 
-    // The `modeline-format' of buffers that have none of their own.
+    // The value of `modeline-format' for buffers without a value of their own.
     {"default-modeline-format", in_defaults, &slots.modeline_format},
-    // *The `abbrev-mode' of buffers that have none of their own.
+    // *The value of `abbrev-mode' for buffers without a value of their own.
     {"default-abbrev-mode", in_defaults, &slots.abbrev_mode},
-    // *The `ctl-arrow' of buffers that have none of their own.
+    // *The value of `ctl-arrow' for buffers without a value of their own.
     {"default-ctl-arrow", in_defaults, &slots.ctl_arrow, mark_clip_changed_everywhere},
-    // *The `truncate-lines' of buffers that have none of their own.
+    // *The value of `truncate-lines' for buffers without a value of their own.
     {"default-truncate-lines", in_defaults, &slots.truncate_lines, mark_clip_changed_everywhere},
-    // *The `fill-column' of buffers that have none of their own.
+    // *The value of `fill-column' for buffers without a value of their own.
     {"default-fill-column", in_defaults, &slots.fill_column},
-    // *The `left-margin' of buffers that have none of their own.
+    // *The value of `left-margin' for buffers without a value of their own.
     {"default-left-margin", in_defaults, &slots.left_margin},
-    // *The `tab-width' of buffers that have none of their own.
+    // *The value of `tab-width' for buffers without a value of their own.
     {"default-tab-width", in_defaults, &slots.tab_width, note_column_change},
-    // *The `case-fold-search' of buffers that have none of their own.
+    // *The value of `case-fold-search' for buffers without a value of their own.
     {"default-case-fold-search", in_defaults, &slots.case_fold_search},
-    // The `buffer-file-type' of buffers that have none of their own.
+    // The value of `buffer-file-type' for buffers without a value of their own.
     {"default-buffer-file-type", in_defaults, &slots.file_type},
-    // *The major mode of new buffers; nil means that of the current buffer.
+    // *The major mode for new buffers; nil means the current buffer's major mode.
     {"default-major-mode", in_defaults, &slots.major_mode},
-    // The abbrevs of buffers that have no table of their own.
+    // The abbrevs for buffers without a table of their own.
     {"fundamental-mode-abbrev-table", in_defaults, &slots.abbrev_table},
 };
 
@@ -248,13 +246,13 @@ void reset_buffer_local_slots(buffer* b, bool all)
 }
 
 // (kill-all-local-variables)
-// Give the current buffer the default values of all variables again.
-// Those that belong to the visited file and those whose symbol has a
-// `permanent-local' property stay. Every major mode begins with this.
+// Reset the current buffer's variables to their default values.
+// Variables that belong to the visited file are kept, and those whose symbol
+// has a `permanent-local' property. Every major mode begins with this.
 static Lisp_Object kill_all_local_variables()
 {
     buffer* b = current_buffer_record;
-    // Every file and every question begins here.
+    // This runs for every visited file and every question in the minibuffer.
     Lisp_Object hook = symbols.change_major_mode_hook;
     int depth = binding_depth();
     watch_for_endless_hook(hook);
@@ -272,8 +270,8 @@ static Lisp_Object kill_all_local_variables()
 }
 
 // (buffer-local-variables &optional BUFFER)
-// Return an alist of the variables that have a value of their own in BUFFER, with these values.
-// A variable that is void there stands alone, not in a cons.
+// Return an alist of the variables that are local in BUFFER, with their values.
+// For a variable that is void there, the element is its symbol.
 static Lisp_Object buffer_local_variables(Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, false);
@@ -293,7 +291,8 @@ static Lisp_Object buffer_local_variables(Lisp_Object buffer)
 
 // ---- Start-up
 
-static Lisp_Object default_template, slot_symbols; // what keeps the templates alive
+static Lisp_Object default_template,
+    slot_symbols; // roots that protect the templates from the collector
 
 static buffer* new_template(Lisp_Object* root)
 {
@@ -359,7 +358,7 @@ constinit primitive buffer_slot_primitives[] = {
 };
 
 constinit forwarded_variable buffer_slot_hooks[] = {
-    // Functions to call before the current buffer's local variables are killed for a new major mode.
+    // Functions to call before the current buffer's local variables are reset for a new major mode.
     {"change-major-mode-hook", change_major_mode_hook},
 };
 

@@ -22,7 +22,7 @@ class case_converter {
 
     char32_t converted(char32_t code) const
     {
-        // Georgian begins no word with a capital: these are for texts that have no other letters.
+        // Georgian words do not start with a capital: capitals are only used for whole texts.
         bool is_georgian = (code >= 0x10d0 && code <= 0x10ff) || (code >= 0x1c90 && code <= 0x1cbf);
         bool is_initial = !in_word && !is_georgian;
         if (mode == case_mode::initials && !is_initial)
@@ -49,7 +49,7 @@ public:
             auto [bytes, code] = first_character({first, size_t(length - i)}, whole_letters);
             char32_t letter = converted(code);
             i += bytes;
-            // Greek has a small sigma of its own for the ends of words.
+            // Greek has a separate small sigma for the ends of words.
             constexpr char32_t capital_sigma = 0x3a3, small_sigma = 0x3c3, final_sigma = 0x3c2;
             if (code == capital_sigma && letter == small_sigma && in_word &&
                 ends_word({first + bytes, size_t(length - i)}))
@@ -83,14 +83,14 @@ static Lisp_Object convert_object(Lisp_Object object, Lisp_Object buffer, case_m
 }
 
 // (upcase OBJ &optional BUFFER)
-// Return the string or character OBJ in upper case, by the case table of BUFFER.
+// Return the string or character OBJ in upper case, using the case table of BUFFER.
 Lisp_Object upcase(Lisp_Object object, Lisp_Object buffer)
 {
     return convert_object(object, buffer, case_mode::up);
 }
 
 // (downcase OBJ &optional BUFFER)
-// Return the string or character OBJ in lower case, by the case table of BUFFER.
+// Return the string or character OBJ in lower case, using the case table of BUFFER.
 Lisp_Object downcase(Lisp_Object object, Lisp_Object buffer)
 {
     return convert_object(object, buffer, case_mode::down);
@@ -116,7 +116,7 @@ Lisp_Object upcase_initials(Lisp_Object object, Lisp_Object buffer)
 
 static void convert_text(buffer* b, int start, int end, case_mode mode)
 {
-    // No word may lie on both sides of the gap.
+    // The gap must not divide a word.
     if (int gap = b->text->gap_start; start < gap && gap < end)
         move_gap(b, start);
     transform_text(b, start, end, case_converter(b, mode, has_letters()));
@@ -149,15 +149,15 @@ static Lisp_Object downcase_region(Lisp_Object start, Lisp_Object end, Lisp_Obje
 }
 
 // (capitalize-region START END &optional BUFFER)
-// Give each word of the region an upper-case first letter and lower case in the rest.
+// Capitalize each word in the region: an upper-case first letter, the rest in lower case.
 static Lisp_Object capitalize_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer)
 {
     return convert_region(start, end, buffer, case_mode::capitalize);
 }
 
 // (upcase-initials-region START END &optional BUFFER)
-// Give each word of the region an upper-case first letter.
-// The rest stays as it is.
+// Convert the first letter of each word in the region to upper case.
+// The rest is unchanged.
 Lisp_Object upcase_initials_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer)
 {
     return convert_region(start, end, buffer, case_mode::initials);
@@ -181,7 +181,7 @@ static Lisp_Object convert_words(Lisp_Object count, Lisp_Object buffer, case_mod
 
 // (upcase-word COUNT &optional BUFFER)
 // Convert COUNT words after point to upper case and move over them.
-// With COUNT negative, convert the words before point and do not move.
+// If COUNT is negative, convert the words before point and do not move.
 static Lisp_Object upcase_word(Lisp_Object count, Lisp_Object buffer)
 {
     return convert_words(count, buffer, case_mode::up);
@@ -189,7 +189,7 @@ static Lisp_Object upcase_word(Lisp_Object count, Lisp_Object buffer)
 
 // (downcase-word COUNT &optional BUFFER)
 // Convert COUNT words after point to lower case and move over them.
-// With COUNT negative, convert the words before point and do not move.
+// If COUNT is negative, convert the words before point and do not move.
 static Lisp_Object downcase_word(Lisp_Object count, Lisp_Object buffer)
 {
     return convert_words(count, buffer, case_mode::down);
@@ -197,7 +197,7 @@ static Lisp_Object downcase_word(Lisp_Object count, Lisp_Object buffer)
 
 // (capitalize-word COUNT &optional BUFFER)
 // Capitalize COUNT words after point and move over them.
-// With COUNT negative, capitalize the words before point and do not move.
+// If COUNT is negative, capitalize the words before point and do not move.
 static Lisp_Object capitalize_word(Lisp_Object count, Lisp_Object buffer)
 {
     return convert_words(count, buffer, case_mode::capitalize);

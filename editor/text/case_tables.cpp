@@ -39,8 +39,8 @@ static bool is_case_table(Lisp_Object object)
 
 // (case-table-p OBJECT)
 // Return t if OBJECT is a case table.
-// That is a list (DOWN UP CANONICAL EQUIVALENCE) of strings of 256 bytes, of
-// which all but the first may be nil.
+// This is a list (DOWN UP CANONICAL EQUIVALENCE) of strings of 256 bytes;
+// all except the first may be nil.
 static Lisp_Object case_table_p(Lisp_Object object)
 {
     return box_bool(is_case_table(object));
@@ -56,16 +56,16 @@ static Lisp_Object current_case_table(Lisp_Object buffer)
 }
 
 // (standard-case-table)
-// Return the case table that new buffers have.
+// Return the case table for new buffers.
 static Lisp_Object standard_case_table()
 {
     return list_of_four(standard_down_table, standard_up_table, standard_canonical_table,
                         standard_equivalence_table);
 }
 
-// ---- Installing one
+// ---- Installing tables
 
-// The permutation that threads all bytes with the same value in REPRESENTATIVES into one cycle.
+// A permutation that links all bytes with the same value in REPRESENTATIVES in a cycle.
 static Lisp_Object cycles_of(Lisp_Object representatives)
 {
     unsigned char next[256];
@@ -121,14 +121,14 @@ static Lisp_Object complete_and_install(Lisp_Object table, bool standard)
 
 // (set-case-table TABLE)
 // Make TABLE the case table of the current buffer.
-// Return TABLE. The parts that it lacks are made from the others.
+// Return TABLE. Missing parts are computed from the others.
 static Lisp_Object set_case_table(Lisp_Object table)
 {
     return complete_and_install(table, false);
 }
 
 // (set-standard-case-table TABLE)
-// Make TABLE the case table of new buffers.
+// Make TABLE the case table for new buffers.
 // Return TABLE.
 static Lisp_Object set_standard_case_table(Lisp_Object table)
 {
@@ -151,7 +151,7 @@ void register_symbols_case_tables()
     define_primitives(case_table_primitives);
 }
 
-// Only ASCII letters have case, whatever the locale.
+// In these tables, only ASCII letters have case, whatever the locale.
 void late_setup_case_tables()
 {
     unsigned char down[256];

@@ -1,8 +1,8 @@
-// Case tables: how characters change case, and which ones are equal when case is ignored.
+// Case tables: how characters change case, and which are equal when case is ignored.
 //
-// A table is four strings of 256 bytes, indexed by character: the lower-case form; a permutation
-// that links those with the same lower-case form in a cycle; one canonical member of each class of
-// equal characters; and the cycles of these classes. A buffer keeps them in its slots.
+// A table is four strings of 256 bytes, indexed by character: the lower-case form; a permutation that links
+// characters with the same lower-case form in cycles; a canonical member for each class of equal characters;
+// and a permutation that links the members of each class. A buffer has them in its slots.
 #pragma once
 
 #include "core/object.hpp"
@@ -12,7 +12,7 @@
 extern Lisp_Object standard_down_table, standard_up_table, standard_canonical_table,
     standard_equivalence_table;
 
-// The address is good until the next collection.
+// The address is valid until the next collection.
 inline const unsigned char* case_bytes(Lisp_Object table)
 {
     return reinterpret_cast<const unsigned char*>(as_string(table).data);
@@ -26,7 +26,7 @@ inline unsigned char upcase_byte(const buffer* b, unsigned char c)
     return downcase_byte(b, c) == c ? case_bytes(b->case_up_table)[c] : c;
 }
 
-// A character in upper or lower case: bytes by the table, letters of several bytes as everywhere.
+// Converts a character to upper or lower case. The table applies only to single bytes.
 inline char32_t with_case(const buffer* b, char32_t code, bool upper)
 {
     if (0x80 <= code && code < damaged)

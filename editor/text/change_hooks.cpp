@@ -1,4 +1,4 @@
-// What surrounds a change of text: whether it is allowed, and who is told.
+// What happens before and after a change of text: checks, file locks and hooks.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -23,7 +23,7 @@
 static Lisp_Object before_change_functions, after_change_functions, before_change_function,
     after_change_function, first_change_hook, inhibit_read_only;
 
-// While change hooks run, further changes run none.
+// While change hooks run, further changes do not run them.
 static bool in_change_hooks, in_first_change_hook;
 
 static constinit struct {
@@ -34,9 +34,9 @@ static constinit struct {
         inhibit_read_only{"inhibit-read-only"};
 } symbols;
 
-// ---- Whether a change is allowed
+// ---- Checks
 
-// The native variable holds what the current buffer sees.
+// The native variable has the value for the current buffer.
 static Lisp_Object value_seen_from(buffer* b, Lisp_Object variable, Lisp_Object symbol)
 {
     return b == current_buffer_record ? variable
@@ -51,7 +51,7 @@ void check_buffer_modifiable(buffer* b, int from, int to)
             signal(errors.buffer_read_only, list_of_one(to_lisp(b)));
             continue;
         }
-        // A list names the values of read-only extents that do not count.
+        // If it is a list, extents with these `read-only' values do not count.
         if ((inhibit == nil || is_cons(inhibit)) && from > 0)
             verify_extent_modifiable(to_lisp(b), from, to < 0 ? from : to, inhibit);
         return;
@@ -59,7 +59,7 @@ void check_buffer_modifiable(buffer* b, int from, int to)
 }
 
 // (barf-if-buffer-read-only &optional BUFFER START END)
-// Signal `buffer-read-only' if BUFFER, or its text between START and END, may not be changed.
+// Signal `buffer-read-only' if BUFFER, or its text between START and END, is read-only.
 static Lisp_Object barf_if_buffer_read_only(Lisp_Object buffer, Lisp_Object start, Lisp_Object end)
 {
     ::buffer* b = buffer_from_arg(buffer, false);
@@ -72,8 +72,8 @@ static Lisp_Object barf_if_buffer_read_only(Lisp_Object buffer, Lisp_Object star
 
 // ---- Hooks
 
-// Conses whose cars get the first error of a hook, while changes happen all the same. Nil: errors
-// end them.
+// The car of such a cons receives the first error in a hook, and the change continues. Nil: errors end the
+// change.
 static Lisp_Object before_error_keeper, after_error_keeper;
 
 static Lisp_Object restore_error_keepers(Lisp_Object saved)
@@ -139,7 +139,7 @@ static void run_first_change_hook(buffer* b)
     unwind_to_depth(depth);
 }
 
-// A hook for lists of functions and, for older code, a variable that holds one.
+// The hook with a list of functions, and the older variable with a single function.
 struct change_hooks {
     const Lisp_Object &functions, &function;
     const symbol_global &functions_symbol, &function_symbol;
@@ -168,7 +168,7 @@ static void run_change_hooks(buffer* b, const change_hooks& hooks, Argument... a
     unwind_to_depth(depth);
 }
 
-// Functions of extents and earlier hooks may have shortened the text since.
+// Extents' functions and earlier hooks may have shortened the text.
 static void announce_finished_change(buffer* b, int start, int old_end, int new_end)
 {
     int end = b->text->end_char;
@@ -187,7 +187,7 @@ static bool leaves_group_range(const buffer_text_changes& changes, int start, in
     return start < changes.begin || end > changes.new_end;
 }
 
-// Announces what the group has changed so far; the changes that follow are announced one by one.
+// Announces what the group has changed so far. Later changes are announced separately.
 static void end_group_range(buffer* b)
 {
     buffer_text_changes& changes = *b->text->changes;
@@ -222,7 +222,7 @@ int open_change_group(buffer* b, int start, int end)
         depth = binding_depth();
         push_unwind_handler(change_group_unwind, to_lisp(b));
     }
-    // The buffer may be dead after a hook; the group then has nothing left to do.
+    // A hook may have killed the buffer; then there is nothing to do.
     if (b->live())
         ++b->text->changes->group_depth;
     return depth;
@@ -281,7 +281,7 @@ void run_after_change_hooks(buffer* b, int start, int old_end, int new_end)
             changes.new_end += new_end - old_end;
             return;
         }
-        // A hook has moved the text away from under the group.
+        // A hook has changed the text outside of the group's range.
         end_group_range(b);
         if (!b->live())
             return;
@@ -289,14 +289,14 @@ void run_after_change_hooks(buffer* b, int start, int old_end, int new_end)
     announce_finished_change(b, start, old_end, new_end);
 }
 
-// This may ask the user, and others go on meanwhile: START and END move with the text.
+// This may ask the user, and the text may change meanwhile, so START and END are updated.
 static void lock_visited_file(buffer* b, int* start, int* end)
 {
     Lisp_Object buffer = to_lisp(b), from = make_marker(), to = make_marker();
     gc_protect guard(buffer, from, to);
     set_marker(from, box_int(*start), buffer);
     set_marker(to, box_int(*end), buffer);
-    if (*start < *end) // what others type before the range is no part of it
+    if (*start < *end) // exclude text inserted before the range
         set_marker_insertion_type(from, t);
     take_file_lock(b->file_truename);
     if (!b->live())
@@ -327,12 +327,12 @@ constinit primitive change_primitives[] = {
 };
 
 constinit forwarded_variable change_variables[] = {
-    // Functions to call before each change of text, with the start and the end of what will change.
-    // While they run, changes of text call no such functions.
+    // Functions to call before each change of text, with the start and the end of the text to change.
+    // Changes made by these functions do not call them again.
     {"before-change-functions", before_change_functions},
     // Functions to call after each change of text.
-    // They get the start and the end of the new text and the length of the old.
-    // While they run, changes of text call no such functions.
+    // They are called with the start and the end of the new text, and the length
+    // of the old text. Changes made by these functions do not call them again.
     {"after-change-functions", after_change_functions},
     // A function to call before each change of text.
     // Use `before-change-functions' instead.
@@ -340,10 +340,10 @@ constinit forwarded_variable change_variables[] = {
     // A function to call after each change of text.
     // Use `after-change-functions' instead.
     {"after-change-function", after_change_function},
-    // Functions to call before the first change of a buffer that was not modified.
+    // Functions to call before the first change of an unmodified buffer.
     {"first-change-hook", first_change_hook},
     // Non-nil allows changes of read-only text.
-    // A list allows them only for extents whose `read-only' property is in it.
+    // A list allows them only in extents whose `read-only' property is in the list.
     {"inhibit-read-only", inhibit_read_only},
 };
 

@@ -1,5 +1,5 @@
-// The operations that change buffer text (changes.hpp). Each one is the whole protocol of a change,
-// in the order that the rest of the program relies on.
+// The operations that change buffer text (changes.hpp). Each one performs all steps of a change, in the order
+// on which the rest of the program relies.
 
 #include "text/changes.hpp"
 
@@ -15,7 +15,7 @@
 #include <algorithm>
 #include <cstring>
 
-// The point marker takes part in the walks over the markers, but it always is where point is.
+// The point marker is adjusted like all others, so set it to point again.
 static void settle_point_marker(buffer* b)
 {
     as<marker>(b->point_marker)->memory_index = position_to_memory_index(b->text, b->point_byte);
@@ -37,11 +37,11 @@ static void move_ends(buffer* b, int amount)
 // ---- Insertion
 
 struct text_source {
-    const unsigned char* bytes; // null: the string
+    const unsigned char* bytes; // null: use the string
     Lisp_Object string;
     int offset, length;
 
-    // The text of a string moves in collections, so it is looked up for each use.
+    // Collections move the text of strings, so its address is determined for each use.
     const unsigned char* text() const
     {
         return (bytes ? bytes : reinterpret_cast<unsigned char*>(as_string(string).data)) + offset;
@@ -61,7 +61,7 @@ static text_source checked_source(const unsigned char* bytes, Lisp_Object string
     return {bytes, string, offset, length};
 }
 
-// With the gap at POSITION. A quit that a debugger answers leaves it where the move got to.
+// Moves the gap to POSITION. After a quit that a debugger continues, the gap may be elsewhere, so try again.
 static bool place_gap_for_insertion(buffer* b, int* position, int length)
 {
     for (;;) {
@@ -164,7 +164,7 @@ int insert_buffer_substring_at(buffer* b, int position, buffer* source, int star
 
 // ---- Deletion
 
-// False: nothing of the range is accessible any more.
+// Returns false if nothing of the range is accessible now.
 static bool clamp_range(const buffer* b, int* from, int* to)
 {
     *from = std::max(*from, b->begv_char);
@@ -172,7 +172,7 @@ static bool clamp_range(const buffer* b, int* from, int* to)
     return *from < *to;
 }
 
-// With the gap touching the range.
+// Moves the gap next to or into the range.
 static bool place_gap_for_deletion(buffer* b, int* from, int* to)
 {
     while (b->live() && clamp_range(b, from, to)) {
@@ -202,7 +202,7 @@ void delete_text_range(buffer* b, int from, int to, int flags)
     if (!announce_change(b, &from, &to, !(flags & insert_no_lock)) ||
         !place_gap_for_deletion(b, &from, &to))
         return;
-    // The properties of the text may have functions, and these may edit the buffer.
+    // Copying text properties may call their functions, which can edit the buffer.
     removed = copy_text_for_undo(b, &from, &to);
     if (!place_gap_for_deletion(b, &from, &to))
         return;

@@ -1,16 +1,16 @@
-// Changing buffer text. Every change, from wherever, goes through these operations, which run the
-// checks, hooks, undo records and updates of markers and extents in one fixed order.
+// Changing buffer text. All changes use these operations, which run the checks, hooks, undo records and
+// updates of markers and extents in a fixed order.
 #pragma once
 
 #include "core/object.hpp"
 #include "text/text.hpp"
 
 enum insertion_flag {
-    insert_before_markers_flag = 0x1, // markers at the position end up behind the new text
+    insert_before_markers_flag = 0x1, // markers at the position move after the new text
     insert_no_lock = 0x2              // the first change does not lock the visited file
 };
 
-// POSITION -1 is point. The number of characters inserted; 0 for a killed buffer.
+// POSITION -1 is point. Returns the number of characters inserted; 0 for a killed buffer.
 int insert_text_at(buffer* b, int position, const unsigned char* bytes, Lisp_Object string,
                    int offset, int length, int flags);
 int insert_bytes_at(buffer* b, int position, const unsigned char* bytes, int length, int flags);
@@ -20,31 +20,29 @@ int insert_byte_char_at(buffer* b, int position, int character, int flags);
 int insert_buffer_substring_at(buffer* b, int position, buffer* source, int start, int length,
                                int flags);
 void delete_text_range(buffer* b, int from, int to, int flags);
-// A change that is not real is neither recorded for undo nor counted.
+// If REAL is false, the change is not recorded for undo and does not mark the buffer as modified.
 void replace_char_at(buffer* b, int position, int character, bool real = true);
 
-void check_buffer_modifiable(buffer* b, int from, int to); // -1, -1: the buffer as a whole
+void check_buffer_modifiable(buffer* b, int from, int to); // -1, -1: the whole buffer
 Lisp_Object erase_buffer(Lisp_Object buffer);
 
-// What precedes every change of [START, END): the read-only check, the lock of the visited file and
-// the hooks. They run Lisp, so the caller looks at its positions again; false when the buffer is
-// dead.
+// Must precede every change of [START, END): checks whether it is read-only, locks the visited file, runs the
+// hooks. These run Lisp, so START and END are updated. Returns false if the buffer was killed.
 bool announce_change(buffer* b, int* start, int* end, bool lock);
 void run_before_change_hooks(buffer* b, int start, int end);
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end);
-// Until the binding stack is unwound, no error of a hook ends a change: the first one becomes the
-// car of KEEPER.
+// Until the binding stack is unwound, errors in hooks do not end a change; the first one is stored in the car
+// of KEEPER.
 void keep_change_hook_errors(Lisp_Object keeper);
-// The same only for hooks behind a change, and not for quitting. They cannot forbid the change, and
-// their errors would leave a command between cutting a word and putting it elsewhere.
+// The same only for hooks that run after a change, and not for quitting. They cannot prevent the change, and
+// their errors could end a command between deleting text and inserting it elsewhere.
 void keep_after_change_errors(Lisp_Object keeper);
 
-// All that precedes a change of [START, END) in place, for transform_text. START and END tell what
-// is left of the range; false: nothing.
+// Prepares a change of [START, END) in place, for transform_text. START and END are set to what remains of
+// the range; false: nothing does.
 bool begin_replacement(buffer* b, int* start, int* end, bool real);
 
-// Changes text in place, as one change: TRANSFORM gets the address and the length of each run of
-// bytes.
+// Changes text in place, as one change. TRANSFORM is called with the address and length of each run of bytes.
 template <class Transform>
 void transform_text(buffer* b, int start, int end, Transform transform, bool real = true)
 {
@@ -56,14 +54,14 @@ void transform_text(buffer* b, int start, int end, Transform transform, bool rea
     run_after_change_hooks(b, start, end, end);
 }
 
-// Several changes that are announced as one: before the first, and after the last when the group is
-// closed or a throw leaves it. A change outside of [START, END) ends the common announcement.
+// A group of changes is announced as one change: before the first, and again after the last, when the group
+// is closed or left by a throw. A change outside of [START, END) ends the common announcement.
 int open_change_group(buffer* b, int start, int end);
 void close_change_group(buffer* b, int depth);
 
 struct buffer_text_changes {
     int32_t group_depth;
-    int32_t begin; // of the range that the group announces; 0: none
+    int32_t begin; // of the range announced for the group; 0: none
     int32_t old_end, new_end;
     int32_t before_signalled;
 };

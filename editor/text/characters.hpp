@@ -3,7 +3,7 @@
 
 #include "core/errors.hpp"
 
-// Any integer is a character; its low byte counts.
+// Any integer is accepted as a character; its low byte is used.
 inline Lisp_Object character_argument(Lisp_Object x)
 {
     while (!is_integer(x))

@@ -21,7 +21,7 @@ static constinit struct {
         previous_single_property_change{"previous-single-property-change"};
 } symbols;
 
-// The column of point when it was last asked for. Addresses of buffers are used again.
+// The column of point when it was last computed. The uid is needed since addresses of buffers are reused.
 static struct {
     uint32_t buffer_uid;
     int point, modify_count, column;
@@ -56,7 +56,7 @@ static int column_after(unsigned char byte, int column, int width)
     return byte == '\t' ? (column / width + 1) * width : column + 1;
 }
 
-// A carriage return hides the rest of a line while `selective-display' is t.
+// If `selective-display' is t, a carriage return hides the rest of a line.
 static auto line_end_test(const buffer* b)
 {
     return [hides = b->selective_display == t](unsigned char byte) {
@@ -69,13 +69,13 @@ static int line_start(const buffer* b, int position)
     return behind_last_with(b, b->begv_char, position, line_end_test(b));
 }
 
-// Where the first letter of several bytes may begin, from POSITION up to END; END: nowhere.
+// Where the first letter of several bytes may start, from POSITION to END; END if there is none.
 static int next_letter(const buffer* b, int position, int end)
 {
     int limit = std::min(end + 1, b->zv_char);
     int found = first_with(b, position, limit, [](unsigned char byte) { return byte >= 128; });
     if (found > position && found < limit)
-        return found - 1; // it may be a mark on the character before it
+        return found - 1; // it may be a combining mark on the previous character
     return std::min(found, end);
 }
 
@@ -99,7 +99,7 @@ int column_at_position(buffer* b, int position, bool cache)
         if (place == position)
             break;
         letter_size letter = letter_at(b, place);
-        if (place + letter.bytes > position) // within a letter
+        if (place + letter.bytes > position) // inside a letter
             break;
         column = letter.bytes > 1 ? column + letter.columns
                                   : column_behind(b, place, place + 1, column, width);
@@ -141,7 +141,7 @@ static bool is_invisible(const buffer* b, int position)
 }
 
 // (current-indentation &optional BUFFER)
-// Return the column where the text of point's line begins, 0 if that is invisible.
+// Return the column at which the text of point's line starts; 0 if it is invisible.
 static Lisp_Object current_indentation(Lisp_Object buffer)
 {
     const ::buffer* b = buffer_from_arg(buffer, true);
@@ -156,8 +156,7 @@ static bool is_within_invisible_text(const buffer* b, int position)
     return !follows_visible && is_invisible(b, position);
 }
 
-// Indentation goes in front of invisible text that point is in. Returns how far point was moved for
-// that.
+// Moves point out of invisible text to its start, where indentation is inserted. Returns the distance.
 static int leave_invisible_text(buffer* b)
 {
     int point = b->point_char;
@@ -172,9 +171,9 @@ static int leave_invisible_text(buffer* b)
 }
 
 // (indent-to COLUMN &optional MINIMUM BUFFER)
-// Insert spaces from point up to COLUMN, but at least MINIMUM columns.
-// If `indent-tabs-mode' is non-nil, insert tabs too. Return the column
-// reached.
+// Insert spaces to move point to COLUMN, but at least MINIMUM columns.
+// If `indent-tabs-mode' is non-nil, insert tabs too. Return the resulting
+// column.
 Lisp_Object indent_to(Lisp_Object column, Lisp_Object minimum, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -204,9 +203,9 @@ Lisp_Object indent_to(Lisp_Object column, Lisp_Object minimum, Lisp_Object buffe
 }
 
 // (move-to-column COLUMN &optional FORCE BUFFER)
-// Move point to COLUMN of its line, or to the end of a shorter one.
-// Return the column reached. With FORCE non-nil, a tab that spans COLUMN
-// becomes spaces and a short line is indented up to it.
+// Move point to COLUMN in its line, or to the end of a shorter line.
+// Return the resulting column. If FORCE is non-nil, a tab that spans COLUMN is
+// converted to spaces, and a short line is extended to COLUMN.
 static Lisp_Object move_to_column(Lisp_Object column, Lisp_Object force, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -219,7 +218,7 @@ static Lisp_Object move_to_column(Lisp_Object column, Lisp_Object force, Lisp_Ob
             reached = 0;
             position = line_start(b, position);
         }
-        bool spans = false; // a tab goes from before the goal to beyond it
+        bool spans = false; // a tab starts before the goal and ends after it
         auto is_line_end = line_end_test(b);
         bool has_letters = shows_letters(b);
         for (int width = tab_width(b); reached < goal && position < b->zv_char;) {
@@ -232,7 +231,7 @@ static Lisp_Object move_to_column(Lisp_Object column, Lisp_Object force, Lisp_Ob
             spans = byte == '\t' && reached > goal;
             position += letter.bytes;
         }
-        // Letters whose bytes are shown take a column for each, but nobody may stop within them.
+        // A letter shown as bytes takes a column for each, but point must not be inside it.
         if (position < b->zv_char && letter_beginning(b, position) < position) {
             int end = letter_end(b, position);
             reached += end - position;
@@ -259,7 +258,7 @@ constinit primitive column_primitives[] = {
 };
 
 constinit forwarded_variable column_variables[] = {
-    // *Non-nil lets indentation use tabs.
+    // *Non-nil means that indentation may use tabs.
     {"indent-tabs-mode", indent_tabs_mode},
 };
 

@@ -1,4 +1,4 @@
-// Finding the ends of comments, and moving over them.
+// Finding the ends of comments, and skipping comments.
 
 #include "core/errors.hpp"
 #include "text/start_up_steps.hpp"
@@ -13,7 +13,7 @@ static int mask_of_flags(int flags)
                                      : 0;
 }
 
-// Two characters delimit a comment when both belong to the same style.
+// Two characters form a delimiter if both belong to the same style.
 static int mask_of_pair(int first, int first_flags, int second, int second_flags)
 {
     for (int style : {comment_style_a, comment_style_b})
@@ -62,7 +62,7 @@ bool syntax_scanner::is_quoted(int position) const
     return (position - start) % 2 != 0;
 }
 
-// ---- The extent of a comment
+// ---- The range of a comment
 
 int syntax_scanner::comment_end(int from, int limit, int mask) const
 {
@@ -77,9 +77,8 @@ int syntax_scanner::comment_end(int from, int limit, int mask) const
     return -1;
 }
 
-// Going backward, the only starter before the ender is the comment's. When there is another
-// delimiter of either style or a string quote between them, one may lie within a comment or a
-// string: then only reading forward tells.
+// Usually, the only starter before the ender is the right one. But if there is another delimiter or a string
+// quote between them, the starter may be inside a comment or a string. Then the text must be read forward.
 int syntax_scanner::comment_start(int ender, int limit, int mask)
 {
     int found = -1;
@@ -137,7 +136,7 @@ int syntax_scanner::comment_start_from_definition(int ender)
 
 // ---- Motion
 
-// Both move POSITION over whitespace and one comment; false: something else is in the way.
+// Both move POSITION over whitespace and one comment. They return false if there is something else.
 static bool skip_comment_forward(syntax_scanner& text, int* position)
 {
     for (; *position < text.end(); ++*position) {
@@ -176,8 +175,8 @@ static bool skip_comment_backward(syntax_scanner& text, int* position)
 }
 
 // (forward-comment COUNT &optional BUFFER)
-// Move point over COUNT comments and the whitespace around them, backward if COUNT is negative.
-// Return t, or nil when something else stopped it.
+// Move point over COUNT comments and the whitespace around them; backward if COUNT is negative.
+// Return t, or nil if something else was in the way.
 static Lisp_Object forward_comment(Lisp_Object count, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -197,7 +196,7 @@ static Lisp_Object forward_comment(Lisp_Object count, Lisp_Object buffer)
 }
 
 // (backward-prefix-chars &optional BUFFER)
-// Move point back over the characters that belong in front of an expression, like quotes.
+// Move point back over the prefix characters of an expression, such as quotes.
 static Lisp_Object backward_prefix_chars(Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);

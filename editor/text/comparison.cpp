@@ -1,4 +1,4 @@
-// Comparing characters and text, and `format'.
+// Comparing characters and texts, and `format'.
 
 #include "core/errors.hpp"
 #include "lisp/format.hpp"
@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-// The characters that two texts have in common at their start.
+// The number of equal characters at the start of two texts.
 static int common_length(const buffer* first, int first_from, const buffer* second, int second_from,
                          int length, const unsigned char* canonical)
 {
@@ -34,9 +34,9 @@ static int common_length(const buffer* first, int first_from, const buffer* seco
 
 // (compare-buffer-substrings BUFFER1 START1 END1 BUFFER2 START2 END2)
 // Compare two parts of buffers.
-// nil stands for the current buffer and for the ends of what is accessible.
-// Return 0 if they are equal, else N where N - 1 characters are equal at
-// their start, negative if the first part is the lesser. Case is ignored if
+// nil means the current buffer, or the start or end of its accessible region.
+// Return 0 if they are equal. Otherwise return N, where N - 1 characters at
+// the start are equal; N is negative if the first part is less. Ignore case if
 // `case-fold-search' is non-nil in the current buffer.
 static Lisp_Object compare_buffer_substrings(Lisp_Object buffer_1, Lisp_Object start_1,
                                              Lisp_Object end_1, Lisp_Object buffer_2,
@@ -61,7 +61,7 @@ static Lisp_Object compare_buffer_substrings(Lisp_Object buffer_1, Lisp_Object s
 
 // (char-equal C1 C2 &optional BUFFER)
 // Return t if the characters C1 and C2 are equal.
-// Case is ignored if `case-fold-search' is non-nil in BUFFER.
+// Ignore case if `case-fold-search' is non-nil in BUFFER.
 static Lisp_Object char_equal(Lisp_Object first, Lisp_Object second, Lisp_Object buffer)
 {
     const ::buffer* b = buffer_from_arg(buffer, true);
@@ -77,10 +77,10 @@ static Lisp_Object char_equal(Lisp_Object first, Lisp_Object second, Lisp_Object
 
 // (format STRING &rest OBJECTS)
 // Return STRING with its %-sequences replaced by the OBJECTS.
-// %s is an object as `princ' prints it, %S as `prin1', %c a character, %d,
-// %o, %x and %X an integer, %e, %f and %g a number, %% a percent sign. A
-// sequence may hold the number of its object as N$, the flags -, +, space, 0
-// and #, a width and a precision.
+// %s prints an object like `princ', %S like `prin1', %c a character, %d, %o, %x
+// and %X an integer, %e, %f and %g a number, %% a percent sign. A sequence may
+// contain the number of its object as N$, the flags -, +, space, 0 and #, a
+// width and a precision.
 static Lisp_Object format(int count, Lisp_Object* args)
 {
     check_string(args[0]);

@@ -18,7 +18,7 @@
 
 // ---- Point, mark and the current buffer
 
-// STATE is a list of two transient markers, at point and at the mark.
+// STATE is a list of two transient markers, for point and the mark.
 static Lisp_Object restore_excursion(Lisp_Object state)
 {
     if (state == nil)
@@ -48,7 +48,7 @@ void push_saved_excursion()
 }
 
 // (save-excursion &rest BODY)
-// Evaluate the forms of BODY; then bring back the current buffer, its point and its mark.
+// Evaluate the forms of BODY, then restore the current buffer, its point and its mark.
 // Return the value of the last form.
 static Lisp_Object save_excursion(Lisp_Object body)
 {
@@ -84,7 +84,7 @@ void widen_buffer(buffer* b, bool quiet)
 
 // (narrow-to-region START END &optional BUFFER)
 // Make only the text between START and END accessible.
-// Editing and motion leave the rest alone.
+// Editing and motion do not affect the rest.
 static Lisp_Object narrow_to_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -104,8 +104,8 @@ static Lisp_Object widen(Lisp_Object buffer)
     return nil;
 }
 
-// STATE is (BUFFER HEAD . TAIL): the restriction as distances from both ends of the text, so that
-// it grows and shrinks with what is edited inside.
+// STATE is (BUFFER HEAD . TAIL). It stores the region as distances from both ends of the text, so that it
+// adapts to changes inside.
 static Lisp_Object restore_restriction(Lisp_Object state)
 {
     Lisp_Object distances = cdr_of(state);
@@ -133,7 +133,7 @@ void push_saved_restriction()
 }
 
 // (save-restriction &rest BODY)
-// Evaluate the forms of BODY; then bring back the narrowing of the buffer that was current.
+// Evaluate the forms of BODY, then restore the narrowing of the current buffer.
 // Return the value of the last form.
 static Lisp_Object save_restriction(Lisp_Object body)
 {

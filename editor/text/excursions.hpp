@@ -1,5 +1,5 @@
-// Point, the accessible region and the highlighted region, and saving them on the binding stack:
-// unwind_to_depth brings them back.
+// Point, the accessible region and the highlighted region. The push_saved functions save them on the binding
+// stack; unwinding it restores them.
 #pragma once
 
 #include "core/object.hpp"
@@ -9,17 +9,17 @@ struct buffer;
 void push_saved_excursion();
 void push_saved_restriction();
 void narrow_buffer(buffer* b, int start, int end);
-void widen_buffer(buffer* b, bool quiet = false); // quiet: redisplay need not know
+void widen_buffer(buffer* b, bool quiet = false); // quiet: without notifying redisplay
 Lisp_Object goto_char(Lisp_Object position, Lisp_Object buffer);
 bool pos_at_line_start(const buffer* b, int position);
-extern bool signal_error_on_buffer_boundary; // when motion or scrolling gets there
+extern bool signal_error_on_buffer_boundary; // when motion or scrolling reaches a boundary
 
 // ---- The highlighted region (point.cpp)
 
 extern bool zquill_regions;
 extern bool zquill_region_active_p;
-extern bool zquill_region_stays;       // the running command leaves the region highlighted
-extern bool atomic_extent_goto_char_p; // set when point was moved
+extern bool zquill_region_stays;       // the running command keeps the region highlighted
+extern bool atomic_extent_goto_char_p; // set when point moves
 
 void region_update_if_active();
 void region_deactivate_if_active();

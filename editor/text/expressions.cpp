@@ -14,7 +14,7 @@ class expression_scanner {
     syntax_scanner text;
     int at, depth;
     const int minimum_depth;
-    const bool whole_expressions; // words and strings count too, not just lists
+    const bool whole_expressions; // words and strings count, not only lists
     bool in_math = false;
 
     progress enter() { return ++depth == 0 ? progress::complete : progress::going_on; }
@@ -30,7 +30,7 @@ class expression_scanner {
         return depth == 0 && whole_expressions ? progress::complete : progress::going_on;
     }
 
-    // The characters that go on with a symbol.
+    // The characters that can continue a symbol.
     static bool continues_symbol(syntax_entry e)
     {
         return e.is_word() || e.kind() == syntax_class::symbol || e.kind() == syntax_class::prefix;
@@ -40,7 +40,7 @@ class expression_scanner {
         return e.is_word() || e.kind() == syntax_class::symbol;
     }
 
-    // Doubled, it is one delimiter; the first opens and the next closes.
+    // This character is its own closing delimiter: odd ones open, even ones close.
     progress math_delimiter()
     {
         if (!whole_expressions)
@@ -125,7 +125,7 @@ class expression_scanner {
         }
     }
 
-    // ---- Backward: `at' is behind the next character
+    // ---- Backward: `at' is after the next character
 
     progress symbol_backward()
     {
@@ -145,7 +145,7 @@ class expression_scanner {
         int quote = at;
         while (at > text.begin() && (text.byte(at - 1) != terminator || text.is_quoted(at - 1))) {
             if (text.entry(at - 1).ends_string() && !text.is_quoted(at - 1)) {
-                at = quote; // it begins an unfinished string
+                at = quote; // it starts an unfinished string
                 return atom();
             }
             --at;
@@ -198,7 +198,7 @@ public:
 
     int position() const { return at; }
 
-    // Moves over one expression. `going_on': there was none.
+    // Moves over one expression. Returns `going_on' if there is none.
     progress skip(bool forward)
     {
         quit_check();
@@ -235,10 +235,10 @@ static Lisp_Object scan_balanced_expressions(buffer* b, Lisp_Object from, Lisp_O
 }
 
 // (scan-lists FROM COUNT DEPTH &optional BUFFER NOERROR)
-// Return the position behind COUNT lists after FROM, or nil when there are fewer.
-// A negative COUNT counts the lists before FROM. DEPTH is taken as the depth
-// in parentheses at FROM: 1 scans out of a list, -1 down into one. With
-// NOERROR non-nil, return nil where parentheses do not match.
+// Return the position after COUNT lists from FROM, or nil if there are fewer.
+// If COUNT is negative, scan backward. DEPTH is the assumed depth in
+// parentheses at FROM: 1 scans out of a list, -1 down into one. If NOERROR is
+// non-nil, return nil for unbalanced parentheses instead of signalling an error.
 static Lisp_Object scan_lists(Lisp_Object from, Lisp_Object count, Lisp_Object depth,
                               Lisp_Object buffer, Lisp_Object no_error)
 {
@@ -247,10 +247,10 @@ static Lisp_Object scan_lists(Lisp_Object from, Lisp_Object count, Lisp_Object d
 }
 
 // (scan-sexps FROM COUNT &optional BUFFER NOERROR)
-// Return the position behind COUNT expressions after FROM, or nil when there are fewer.
-// A negative COUNT counts the expressions before FROM. Expressions are words,
-// symbols, strings and lists. With NOERROR non-nil, return nil where
-// parentheses do not match.
+// Return the position after COUNT expressions from FROM, or nil if there are fewer.
+// If COUNT is negative, scan backward. Expressions are words, symbols, strings
+// and lists. If NOERROR is non-nil, return nil for unbalanced parentheses
+// instead of signalling an error.
 static Lisp_Object scan_sexps(Lisp_Object from, Lisp_Object count, Lisp_Object buffer,
                               Lisp_Object no_error)
 {
@@ -264,7 +264,7 @@ constinit primitive expression_primitives[] = {
 };
 
 constinit forwarded_variable expression_variables[] = {
-    // *Non-nil lets motion over expressions skip comments.
+    // *Non-nil means that motion over expressions skips comments.
     {"parse-sexp-ignore-comments", parse_sexp_ignore_comments},
 };
 

@@ -1,4 +1,4 @@
-// The extent record: its states, its place in the text, and what redisplay is told (extent.hpp).
+// The extent record: its states, its position, and notifying redisplay (extent.hpp).
 
 #include "text/extent.hpp"
 
@@ -133,7 +133,7 @@ Lisp_Object buffer_or_string_from_arg(Lisp_Object x)
     return x;
 }
 
-// ---- What redisplay has to know
+// ---- Notifying redisplay
 
 void notify_extent_display_change(extent* e, bool descendants, bool invisibility)
 {
@@ -164,7 +164,7 @@ static void notify_about_place(extent* e)
     notify_extent_display_change_if_shown(e, false, root_aux(e).invisible != nil);
 }
 
-// ---- The place in the text
+// ---- Position
 
 static int position_at(const extent* e, int index)
 {
@@ -257,7 +257,7 @@ extent* copy_extent_internal(extent* source, int start, int end, Lisp_Object obj
     e->flags = source->flags;
     if (e->flags.has_aux) {
         car_of(e->plist) = new_auxiliary(extent_aux(source));
-        extent_aux_force(e).children = nil; // they have only one parent
+        extent_aux_force(e).children = nil; // an extent has only one parent
     }
     if (e->flags.has_parent)
         add_child_to_parent(e);

@@ -1,14 +1,13 @@
-// Extents: ranges of a buffer's or string's text that have properties and stay with their text.
+// Extents: ranges of a buffer's or string's text that have properties and move with the text.
 //
-// An extent is attached, detached (no range; it may still belong to a buffer or string) or
-// destroyed (its object is t). One with a parent looks like its parent: all its properties are read
-// from and written to the root of the chain of parents. Its range, its object, its parent and its
-// children are its own.
+// An extent is attached, detached (without a range, but possibly with a buffer or string) or destroyed (its
+// object is t). An extent with a parent shares its properties: they are read from and written to the root of
+// the chain of parents. Each extent has its own range, object, parent and children.
 #pragma once
 
 #include "core/object.hpp"
 
-// The rarer properties; an extent has this record once one of them was set.
+// Rare properties. An extent gets this record when one of them is set.
 struct extent_auxiliary : lcrecord_head {
     Lisp_Object begin_glyph, end_glyph, parent, children, invisible, read_only, mouse_face;
     int32_t priority;
@@ -27,69 +26,69 @@ int extent_start_pos(const extent* e);
 int extent_end_pos(const extent* e);
 
 extent* extent_root_ancestor(const extent* e);
-// E's own record, or one with the default values.
+// E's own record, or one with default values.
 const extent_auxiliary& extent_aux(const extent* e);
 extent_auxiliary& extent_aux_force(extent* e);
-Lisp_Object* extent_plist_place(extent* e); // of E's own property list
+Lisp_Object* extent_plist_place(extent* e); // the place of E's own property list
 inline const extent_auxiliary& root_aux(const extent* e)
 {
     return extent_aux(extent_root_ancestor(e));
 }
-Lisp_Object extent_root_plist_get(const extent* e, Lisp_Object property); // nil when absent
+Lisp_Object extent_root_plist_get(const extent* e, Lisp_Object property); // nil if absent
 
 // ---- Arguments of primitives
 
 enum class extent_need { nothing, object, attachment };
 extent* extent_from_arg(Lisp_Object x, extent_need need = extent_need::nothing);
-void check_extent(Lisp_Object x);                     // destroyed ones included
+void check_extent(Lisp_Object x);                     // accepts destroyed ones
 Lisp_Object buffer_or_string_from_arg(Lisp_Object x); // nil: the current buffer
 
 // ---- Placing extents
 
-// The caller has checked the positions. Only place_extent records an attachment for undo.
+// The caller must check the positions. Only place_extent records an attachment for undo.
 void place_extent(extent* e, int start, int end, Lisp_Object object);
-void attach_extent(extent* e, int start, int end); // a detached one, in its object
+void attach_extent(extent* e, int start, int end); // E must be detached; attaches it to its object
 void detach_extent(extent* e);
 void move_extent_ends(extent* e, int start_index,
-                      int end_index); // memory indices, of an attached one
+                      int end_index); // memory indices; E must be attached
 void undo_record_if_duplicable(const extent* e, bool attached);
 void store_extent_openness(extent* e, bool start_open, bool end_open);
 void set_parent_of_extent(extent* e, extent* parent);
-void add_child_to_parent(extent* e); // that E has as its parent already
+void add_child_to_parent(extent* e); // E already has it as its parent
 
-// Whether they look and behave the same, wherever they are.
+// Whether they look and behave the same; their ranges may differ.
 bool extents_have_equal_properties(extent* a, extent* b, int depth = 0);
 
-// SOURCE's properties on a new extent of OBJECT, detached when START is -1.
+// A new extent of OBJECT with SOURCE's properties. If START is -1, it is detached.
 extent* copy_extent_internal(extent* source, int start, int end, Lisp_Object object);
 
-// Text that was put into BUFFER at POSITION loses the text properties that came from its neighbours,
-// unless all of it has them in STRING, where it stands at OFFSET.
+// Removes the text properties that text inserted into BUFFER at POSITION inherited from its neighbours,
+// except those that cover the whole text in STRING, where it starts at OFFSET.
 void drop_inherited_text_properties(Lisp_Object buffer, int position, int length,
                                     Lisp_Object string, int offset);
 
-// Gives the text the text property of E, so that it joins the runs around it. False: E carries
-// none.
+// Gives the text the text property of E, merging it with adjacent runs. Returns false if E has no text
+// property.
 bool paste_text_property(extent* e, int start, int end, Lisp_Object object);
 
 // ---- Redisplay
 
-// With DESCENDANTS also for all that look like E.
+// With DESCENDANTS, also redraws all extents that share E's properties.
 void notify_extent_display_change(extent* e, bool descendants, bool invisibility);
-// Nothing when E shows nothing.
+// Does nothing if E has no visible effect.
 void notify_extent_display_change_if_shown(extent* e, bool descendants, bool invisibility);
 
-// The extent that shows its mouse face now, or nil.
+// The extent that currently shows its mouse face, or nil.
 extern Lisp_Object highlighted_extent_memo;
 extern int mouse_highlight_priority;
 
-// ---- Properties, with E already checked
+// ---- Properties. The caller must check the extent
 
 Lisp_Object extent_property_value(extent* e, Lisp_Object property, Lisp_Object default_value);
 Lisp_Object extent_property_list(extent* e);
-// The value, or the one that an error handler put in its place.
+// Returns VALUE, or its replacement from an error handler.
 Lisp_Object store_extent_property(extent* e, Lisp_Object property, Lisp_Object value);
-// VALUE as extent_property_value gives it, to be compared with that.
+// Converts VALUE to the form that extent_property_value returns, for comparisons.
 Lisp_Object property_filter_value(Lisp_Object property, Lisp_Object value);
-void detach_extent_recording(extent* e); // for undo
+void detach_extent_recording(extent* e); // and records it for undo
 void destroy_extent(extent* e);

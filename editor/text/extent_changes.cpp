@@ -1,4 +1,4 @@
-// How extents follow the text (extent_changes.hpp).
+// Adjusting extents to changes of the text (extent_changes.hpp).
 
 #include "text/extent_changes.hpp"
 
@@ -12,8 +12,8 @@
 #include "text/string_extents.hpp"
 #include "text/text.hpp"
 
-// Extents keep memory indices, so a change moves only those that have an end between the gap's old
-// and its new place. Both orders stay as they are.
+// Extents store memory indices, so moving the gap changes only extents with an end between its old and new
+// position. Their order stays the same.
 void shift_extent_indices(Lisp_Object object, int from, int to, int amount)
 {
     extent_info* info = object_extent_info(object);
@@ -39,8 +39,8 @@ void shift_extent_indices(Lisp_Object object, int from, int to, int amount)
     });
 }
 
-// The new text lies between the position and the gap, so an extent that goes on behind it has grown
-// by itself.
+// The new text is between the position and the gap, so extents that continue after the position include it
+// already.
 void stretch_extents_for_insertion(Lisp_Object object, int position, int length)
 {
     for_each_walk_over(object_extent_info(object), [=](extent_walk& walk) {
@@ -70,7 +70,7 @@ void settle_extents_after_deletion(Lisp_Object object, int from, int to, int gap
 {
     int last = to + gap_size;
     auto settled = [=](int index) { return from < index && index <= last ? from : index; };
-    // The walk takes the stack to FROM, which stays where it is.
+    // This walk moves the stack to FROM, which does not change.
     map_extents(object, from, to,
                 map_all_extents_closed | map_start_or_end_in_region | map_end_closed,
                 [=](extent* e) {

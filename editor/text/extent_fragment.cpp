@@ -1,4 +1,4 @@
-// Extents as redisplay sees them (extent_fragment.hpp).
+// Extents for redisplay (extent_fragment.hpp).
 
 #include "text/extent_fragment.hpp"
 
@@ -28,8 +28,8 @@ void free_extent_fragment(extent_span_view* view)
 
 // ---- Invisible text
 
-// VALUE is what an extent has as its `invisible' property, SPEC a `buffer-invisibility-spec'. Calls
-// MATCH with each element of SPEC that names VALUE, or an element of VALUE, until it returns true.
+// VALUE is an extent's `invisible' property, SPEC a `buffer-invisibility-spec'. Calls MATCH with each element
+// of SPEC that names VALUE, or an element of VALUE, until it returns true.
 template <class Match>
 static bool any_naming_element(Lisp_Object value, Lisp_Object spec, Match match)
 {
@@ -55,7 +55,7 @@ bool is_hidden(Lisp_Object value, Lisp_Object spec)
     return spec == t || any_naming_element(value, spec, [](Lisp_Object) { return true; });
 }
 
-// The first cons that names the value decides whether it wants an ellipsis.
+// The first cons that names the value determines whether there is an ellipsis.
 static bool wants_ellipsis(Lisp_Object value, Lisp_Object spec)
 {
     bool wanted = false;
@@ -102,7 +102,7 @@ static void add_glyph(Dynarr<glyph_block>& glyphs, Lisp_Object glyph, const exte
         glyphs.append({glyph, to_lisp(e)});
 }
 
-// Behind those of the same priority.
+// Inserts after faces of the same priority.
 static void add_face(extent_span_view* view, Lisp_Object face, int priority)
 {
     if (face == nil)

@@ -47,7 +47,7 @@ extent_place extent_order_insert(extent_order_list& list, extent* e)
     return place;
 }
 
-// Extents with the same ends are searched from the oldest on, in both orders.
+// Among extents with the same range, both orders are searched from the oldest one.
 int index_in_start_order(const extent_order_list& list, const extent* e)
 {
     int index = list.start_order.first_where([e](const extent& other) {
@@ -128,7 +128,7 @@ extent_info* object_extent_info_creating(Lisp_Object object)
     if (extent_info* info = object_extent_info(object))
         return info;
     lisp_assert(is_string(object));
-    // The collector never looks into constants, so nothing would keep the extents.
+    // The collector does not scan constants, so nothing would protect the extents.
     if (is_pure_object(object))
         signal_read_only_object();
     extent_info* info = new_extent_info();
@@ -170,7 +170,7 @@ void free_buffer_extents(buffer* b)
     }
 }
 
-// Called for each string that is marked, so that stacks do not pile up on strings.
+// Called for each string that is marked, to free the stacks of strings.
 void forget_extent_stack(Lisp_Object x)
 {
     Lisp_Object unmarked = {x.word & ~mark_bit};
@@ -182,7 +182,7 @@ void forget_extent_stack(Lisp_Object x)
 
 // ---- The stack
 
-// Far away from its old place the stack is found afresh.
+// If the position is farther away than this, the stack is rebuilt.
 constexpr int most_to_pass = 500;
 
 static void find_covering(const extent_order& starts, int place, extent_order_list& covering)
@@ -206,7 +206,8 @@ static void move_forward(const extent_order& starts, int from, int to, extent_or
         find_covering(starts, to, covering);
         return;
     }
-    // The oldest of those with the same ends is found at once, so it goes first; below, too.
+    // Among those with the same range, the oldest is found fastest, so delete it first. The same applies
+    // below.
     for (int left = covering.end_order.first_where([=](const extent& e) { return e.end >= to; });
          left > 0; --left)
         extent_order_delete(covering, covering.end_order[left - 1]);
@@ -239,7 +240,7 @@ const extent_order_list& extent_stack_move(extent_info& info, int place)
     int old_place = info.stack.place;
     if (place == old_place)
         return covering;
-    // Without memory for the rest it stays nowhere.
+    // If memory runs out below, the stack is invalid.
     info.stack.place = -1;
     if (old_place == -1)
         find_covering(info.extents.start_order, place, covering);
@@ -256,7 +257,7 @@ static bool covers_stack(const extent_info& info, const extent* e)
     return e->start <= info.stack.place && info.stack.place <= e->end;
 }
 
-// ---- Walks in progress
+// ---- Active walks
 
 extent_walk* innermost_extent_walk;
 
@@ -276,7 +277,7 @@ extent_walk::~extent_walk()
 
 void extent_list_add(extent_info& info, extent* e)
 {
-    // While there were no extents, the stack did not follow the text.
+    // Without extents, the stack was not adjusted to changes of the text.
     if (info.extents.size() == 0)
         info.stack.place = -1;
     extent_place place = extent_order_insert(info.extents, e);

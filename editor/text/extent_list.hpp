@@ -1,5 +1,5 @@
-// The extents that are attached to a buffer or string, in two orders, and what depends on these
-// orders: the stack of the extents at one place, and the walks in progress.
+// The extents attached to a buffer or string, in two orders, and what depends on these orders: the stack of
+// extents at one position, and the active walks.
 #pragma once
 
 #include "core/object.hpp"
@@ -8,11 +8,10 @@
 #include <unordered_map>
 #include <vector>
 
-// Extents with the same ends stand in the order in which they came; in the end order they stand the
-// other way round.
+// Extents with equal ranges are in insertion order in start_order, and in the reverse order in end_order.
 struct extent_order_list {
-    extent_order start_order; // of two that begin together, the longer one comes first
-    extent_order end_order;   // of two that end together, the shorter one comes first
+    extent_order start_order; // of two with the same start, the longer one comes first
+    extent_order end_order;   // of two with the same end, the shorter one comes first
 
     int size() const { return start_order.size(); }
     void make_room();
@@ -25,14 +24,13 @@ struct extent_place {
 };
 extent_place extent_order_insert(extent_order_list& list, extent* e);
 extent_place extent_order_delete(extent_order_list& list, extent* e);
-int index_in_start_order(const extent_order_list& list, const extent* e); // E must be there
+int index_in_start_order(const extent_order_list& list, const extent* e); // E must be in the list
 
-// A buffer always has such a record; a string gets one, at the head of its property slot, with its
-// first extent.
+// A buffer always has this record. A string gets it with its first extent, at the head of its property slot.
 struct extent_info : lcrecord_head {
     extent_order_list extents;
-    // Those with START <= PLACE <= END. It moves along with the changes and questions, which mostly
-    // come close together.
+    // The extents with START <= PLACE <= END. It is updated incrementally, since successive changes and
+    // queries are usually close together.
     struct {
         extent_order_list extents;
         int32_t place; // a memory index; -1: nowhere
@@ -40,17 +38,17 @@ struct extent_info : lcrecord_head {
     static record_type_pair type;
 };
 
-extent_info* object_extent_info(Lisp_Object object); // null: it has no extents
+extent_info* object_extent_info(Lisp_Object object); // null if it has no extents
 extent_info* object_extent_info_creating(Lisp_Object buffer_or_string);
 const extent_order_list& extent_stack_move(extent_info& info, int place);
 
-// E's range says where. The memory must have been reserved.
+// E's range determines the place. Memory must have been reserved.
 void extent_list_add(extent_info& info, extent* e);
 void extent_list_remove(extent_info& info, extent* e);
 void detach_every_extent(Lisp_Object object);
 
-// A walk over the extents in a range (extent_map.hpp). The function it calls may do anything, so it
-// is told about every change of the list and of the text.
+// A walk over the extents in a range (extent_map.hpp). The function it calls may do anything, so the walk is
+// notified of every change of the list and of the text.
 struct extent_walk {
     extent_walk* outer;
     const extent_info* info;
@@ -58,9 +56,9 @@ struct extent_walk {
     bool end_closed;
     bool by_end; // in the end order
     int index;   // of the next extent
-    // The extents that were attached or detached meanwhile; true: still to be visited.
+    // Extents attached or detached during the walk; true: still to be visited.
     std::unordered_map<const extent*, bool> moved;
-    // Those of them that stand before the next extent now.
+    // Those of them that are now before the next extent.
     std::vector<extent*> left_behind;
 
     extent_walk(const extent_info* info, int start, int end, bool end_closed);

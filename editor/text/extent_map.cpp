@@ -116,7 +116,7 @@ static openness openness_of(const extent* e, int flags)
     }
 }
 
-// All coordinates are doubled, so that an open end lies half a character inside.
+// All coordinates are doubled, so that an open end is half a character further inside.
 static bool is_in_region(const extent* e, int from, int to, int flags)
 {
     if (from == to)
@@ -127,7 +127,8 @@ static bool is_in_region(const extent* e, int from, int to, int flags)
     if (start > high || end < low)
         return false;
 
-    bool start_inside = start >= low, end_inside = end <= high; // the rest follows from the above
+    bool start_inside = start >= low,
+         end_inside = end <= high; // the other comparisons follow from those above
     bool passes = true;
     switch (flags & map_in_region_mask) {
     case map_start_in_region:
@@ -171,15 +172,14 @@ struct extent_visitor {
         return true;
     }
 
-    // True: the function ends the walk.
+    // Returns true if the function ends the walk.
     bool visit(extent* e)
     {
         return comes_after(e) && is_in_region(e, walk.start, walk.end, flags) && function(e, data);
     }
 };
 
-// The extents that cover the start, when it is not certain that none of them is wanted. They are
-// copied, since the stack moves with every other question.
+// Visits the extents that cover the start. They are copied first, since other queries move the stack.
 static bool visit_covering_extents(extent_visitor& visitor, extent_info& info)
 {
     value_stack_scope scope;
@@ -255,7 +255,7 @@ void map_extents_engine(Lisp_Object object, int from, int to, int flags, const e
     visit_rest(visitor, *info);
 }
 
-// ---- Where extents begin and end
+// ---- Positions where extents start or end
 
 static int position_of(Lisp_Object object, int index)
 {

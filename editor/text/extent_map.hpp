@@ -1,41 +1,41 @@
-// Visiting the extents of a range, and finding the places where extents begin and end.
+// Visiting the extents in a range, and finding positions where extents start or end.
 #pragma once
 
 #include "core/object.hpp"
 
 struct extent_info;
 
-// Whether a range or an extent that ends, or begins, where the other begins or ends touches it.
+// Whether a range and an extent touch if one ends where the other starts.
 enum map_extents_flag {
     map_end_closed = 0x1, // the range includes its end position
     map_start_open = 0x2, // the range excludes its start position
-    // Instead of the extents' own openness:
+    // These override the extents' own openness:
     map_all_extents_closed = 1 << 2,
     map_all_extents_open = 2 << 2,
     map_all_extents_closed_open = 3 << 2,
     map_all_extents_open_closed = 4 << 2,
     map_all_extents_mask = 7 << 2,
-    // Only the extents of which these ends lie in the range:
+    // Visit only extents with these ends in the range:
     map_start_in_region = 1 << 5,
     map_end_in_region = 2 << 5,
     map_start_and_end_in_region = 3 << 5,
     map_start_or_end_in_region = 4 << 5,
     map_in_region_mask = 7 << 5,
-    map_negate_in_region = 0x100 // only the others
+    map_negate_in_region = 0x100 // visit only the others
 };
 int map_extents_flags_from_arg(Lisp_Object names);
 
 // FROM and TO are positions in the object of E.
 bool extent_in_region_test(const extent* e, int from, int to, int flags);
 
-// Calls FUNCTION with each extent that touches the range, in display order (with `end-in-region' in
-// the order of their ends), until it returns true.
+// Calls FUNCTION with each extent that touches the range, in display order (with `end-in-region' in end
+// order), until it returns true.
 //
-// The function may do whatever it likes: run Lisp, change the text (the range moves along), throw,
-// and attach, move and destroy extents. The walk visits those that were there when it began, each
-// once, if it still touches the range when its turn comes.
+// FUNCTION may do anything: run Lisp, change the text (the range is adjusted), throw, and attach, move and
+// destroy extents. The walk visits each extent that existed at its start once, if it still touches the range
+// when its turn comes.
 //
-// With AFTER, only those that come behind that extent in display order are visited.
+// With AFTER, only visits extents after that one in display order.
 void map_extents_engine(Lisp_Object object, int from, int to, int flags, const extent* after,
                         bool (*function)(extent* e, void* data), void* data);
 
@@ -48,11 +48,11 @@ void map_extents(Lisp_Object object, int from, int to, int flags, Function funct
         [](extent* e, void* data) { return bool((*static_cast<Function*>(data))(e)); }, &function);
 }
 
-// On which side of a position an extent must have text, or whether it only has to touch it.
+// The side of a position on which an extent must cover text, or `at' if it only has to touch the position.
 enum class at_side { after, before, at };
 at_side at_side_from_arg(Lisp_Object at_flag);
 
-// The innermost extent there that is WANTED; null: none.
+// The innermost extent there for which WANTED is true; null if there is none.
 template <class Predicate>
 extent* innermost_extent_at(Lisp_Object object, int position, at_side side, Predicate wanted)
 {
@@ -66,7 +66,7 @@ extent* innermost_extent_at(Lisp_Object object, int position, at_side side, Pred
     return found;
 }
 
-// The nearest place behind, or before, POSITION where an extent begins or ends, else the end or the
-// beginning: of all the text, or of the accessible region.
+// The nearest position after, or before, POSITION where an extent starts or ends; if there is none, the end
+// or the start of the accessible region, or with ABSOLUTE of the whole text.
 int extent_next_change(Lisp_Object object, int position, bool absolute);
 int extent_previous_change(Lisp_Object object, int position, bool absolute);

@@ -1,4 +1,4 @@
-// Extents in blocks (extent_order.hpp). Only a single block may be empty.
+// Extents in blocks (extent_order.hpp). A block may be empty only if it is the only one.
 
 #include "text/extent_order.hpp"
 
@@ -18,11 +18,11 @@ template <class T> static void move(T* to, const T* from, int count)
     std::memmove(static_cast<void*>(to), from, size_t(count) * sizeof(T));
 }
 
-// ---- Looking
+// ---- Finding
 
 const extent_order::block& extent_order::block_of(int i) const
 {
-    // Mostly it is the block that was asked last, or the next one.
+    // Usually it is the block used last, or the next one.
     for (int b = recent; b < block_count && b < recent + 2; ++b)
         if (blocks[b].first <= i && i < blocks[b].first + blocks[b].count) {
             recent = b;
@@ -34,7 +34,7 @@ const extent_order::block& extent_order::block_of(int i) const
     return blocks[recent];
 }
 
-// Thousands of extents may have the same ends, so these look at nothing but the pointers.
+// Thousands of extents may have the same range, so these compare only pointers.
 int extent_order::index_from(int i, const extent* e) const
 {
     const low_ptr<extent> wanted(const_cast<extent*>(e));
@@ -148,7 +148,7 @@ void extent_order::insert(int i, extent* e)
     int place = is_last ? block_count - 1 : recent;
     if (blocks[place].count == full_capacity) {
         if (is_last) {
-            // Extents mostly come in order: no half-empty blocks then.
+            // Extents are usually added in order, so avoid half-empty blocks.
             add_block(place + 1, spare, full_capacity);
             spare = nullptr;
             renumber(++place);

@@ -1,7 +1,7 @@
-// Extents in one order, in blocks: an insertion or a removal moves no more than one block, and what
-// each block knows about its extents lets a search pass most blocks by.
+// An ordered list of extents, stored in blocks: an insertion or a removal moves at most one block, and a
+// search can skip most blocks.
 //
-// A plain struct, valid when all its bytes are zero, that nothing constructs or destroys.
+// A plain struct without constructor and destructor; all zero bytes are a valid empty list.
 #pragma once
 
 #include "core/object.hpp"
@@ -10,14 +10,14 @@ class extent_order {
     struct block {
         low_ptr<extent>* extents;
         int first, count, capacity;
-        extent* last_ending; // one that ends last; null: to be found out
+        extent* last_ending; // the one with the largest end; null: to be computed
     };
     static constexpr int first_capacity = 16, full_capacity = 512;
 
     block* blocks;
     int block_count, block_capacity;
     low_ptr<extent>* spare; // for the next block
-    mutable int recent;     // the block that was asked last
+    mutable int recent;     // the block used last
 
     const block& block_of(int i) const;
     void renumber(int from);
@@ -37,7 +37,7 @@ public:
         return b.extents[i - b.first];
     }
 
-    // The extents from I on, while VISIT returns true.
+    // Visits the extents from index I on, while VISIT returns true.
     template <class Visit> void visit_from(int i, Visit visit) const
     {
         while (i < size()) {
@@ -49,7 +49,7 @@ public:
         }
     }
 
-    // The index of the first extent that IS_BEHIND; so must be all that follow it.
+    // The index of the first extent for which IS_BEHIND is true. It must be true for all later ones too.
     template <class Predicate> int first_where(Predicate is_behind) const
     {
         if (size() == 0)
@@ -76,15 +76,15 @@ public:
         return b.first + low;
     }
 
-    // Of E, which must be there: at I or behind it, or before I.
+    // The index of E, which must be in the list: from I on, or before I.
     int index_from(int i, const extent* e) const;
     int index_before(int i, const extent* e) const;
 
-    // Behind I and all extents that share its block; and where the one of them ends that ends last.
+    // The index after the block that contains I; and the largest end of the extents in that block.
     int end_of_block(int i) const;
     int last_end_in_block(int i) const;
 
-    void make_room(); // the next insertion needs no memory
+    void make_room(); // so that the next insertion needs no memory
     void insert(int i, extent* e);
     void erase(int i);
     void clear();

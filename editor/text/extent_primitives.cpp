@@ -1,4 +1,4 @@
-// Extents as Lisp sees them: making, moving, finding and mapping over them.
+// Primitives for extents: creating, moving, finding and mapping over them.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -38,7 +38,7 @@ static Lisp_Object extent_live_p(Lisp_Object x)
 }
 
 // (extent-detached-p EXTENT)
-// Return t if EXTENT covers no place in a buffer or string.
+// Return t if EXTENT has no range in a buffer or string.
 static Lisp_Object is_extent_detached(Lisp_Object extent)
 {
     return box_bool(extent_detached_p(extent_from_arg(extent)));
@@ -75,9 +75,9 @@ static Lisp_Object extent_length(Lisp_Object extent)
     return box_int(extent_end_pos(e) - extent_start_pos(e));
 }
 
-// ---- One after the other
+// ---- Neighbours
 
-// The neighbour of the extent X, or the first or last one (STEP 1 or -1) of the buffer or string X.
+// The neighbour of the extent X, or the first (STEP 1) or last (-1) extent of the buffer or string X.
 static Lisp_Object neighbour(Lisp_Object x, int step)
 {
     const extent* e = is<extent>(x) ? extent_from_arg(x, extent_need::attachment) : nullptr;
@@ -93,9 +93,9 @@ static Lisp_Object neighbour(Lisp_Object x, int step)
 }
 
 // (next-extent EXTENT-OR-OBJECT)
-// Return the extent behind an extent, or the first one of a buffer or string; nil if there is none.
-// Extents are ordered by their starts; of those that start together, the
-// longer ones come first.
+// Return the extent after an extent, or the first one of a buffer or string; nil if there is none.
+// Extents are ordered by their start; of those with the same start, longer ones
+// come first.
 static Lisp_Object next_extent(Lisp_Object x)
 {
     return neighbour(x, 1);
@@ -110,7 +110,7 @@ static Lisp_Object previous_extent(Lisp_Object x)
 }
 
 // (next-extent-change POS &optional OBJECT)
-// Return the next position behind POS where an extent of OBJECT begins or ends, or OBJECT's end.
+// Return the next position after POS where an extent of OBJECT starts or ends, or OBJECT's end.
 // OBJECT is a buffer or string; nil means the current buffer.
 static Lisp_Object next_extent_change(Lisp_Object position, Lisp_Object object)
 {
@@ -120,8 +120,8 @@ static Lisp_Object next_extent_change(Lisp_Object position, Lisp_Object object)
 }
 
 // (previous-extent-change POS &optional OBJECT)
-// Return the last position before POS where an extent of OBJECT begins or ends.
-// Without one it is OBJECT's beginning. OBJECT is a buffer or string; nil
+// Return the last position before POS where an extent of OBJECT starts or ends.
+// If there is none, return OBJECT's start. OBJECT is a buffer or string; nil
 // means the current buffer.
 static Lisp_Object previous_extent_change(Lisp_Object position, Lisp_Object object)
 {
@@ -133,14 +133,14 @@ static Lisp_Object previous_extent_change(Lisp_Object position, Lisp_Object obje
 // ---- Parents
 
 // (extent-parent EXTENT)
-// Return the extent whose properties EXTENT shows instead of its own, or nil.
+// Return the parent of EXTENT, whose properties replace those of EXTENT, or nil.
 static Lisp_Object extent_parent(Lisp_Object extent)
 {
     return extent_aux(extent_from_arg(extent)).parent;
 }
 
 // (extent-children EXTENT)
-// Return a list of the extents that have EXTENT as their parent.
+// Return a list of the extents whose parent is EXTENT.
 static Lisp_Object extent_children(Lisp_Object extent)
 {
     Lisp_Object children = extent_aux(extent_from_arg(extent)).children;
@@ -163,9 +163,9 @@ static void change_parent(extent* e, extent* parent)
 }
 
 // (set-extent-parent EXTENT PARENT)
-// Let EXTENT show the properties of the extent PARENT in place of its own.
-// Changes of its properties change PARENT. With PARENT nil, EXTENT has its
-// own properties again.
+// Make PARENT the parent of EXTENT, so that EXTENT shares its properties.
+// Changing EXTENT's properties then changes PARENT. If PARENT is nil, EXTENT
+// has its own properties again.
 static Lisp_Object set_extent_parent(Lisp_Object extent, Lisp_Object parent)
 {
     ::extent* e = extent_from_arg(extent);
@@ -177,7 +177,7 @@ static Lisp_Object set_extent_parent(Lisp_Object extent, Lisp_Object parent)
     return nil;
 }
 
-// ---- Life and place
+// ---- Creation, deletion and position
 
 static extent* new_extent_of(Lisp_Object object)
 {
@@ -190,8 +190,8 @@ static extent* new_extent_of(Lisp_Object object)
 
 // (make-extent FROM TO &optional BUFFER-OR-STRING)
 // Return a new extent that covers the text between FROM and TO of BUFFER-OR-STRING.
-// nil means the current buffer. With FROM and TO nil the extent is detached;
-// it then belongs to BUFFER-OR-STRING, or to nothing.
+// nil means the current buffer. If FROM and TO are nil, the extent is detached,
+// and belongs to BUFFER-OR-STRING or to nothing.
 static Lisp_Object make_extent(Lisp_Object from, Lisp_Object to, Lisp_Object object)
 {
     if (from == nil && to == nil)
@@ -205,8 +205,8 @@ static Lisp_Object make_extent(Lisp_Object from, Lisp_Object to, Lisp_Object obj
 }
 
 // (copy-extent EXTENT &optional BUFFER-OR-STRING)
-// Return a detached extent that has the properties of EXTENT.
-// It belongs to BUFFER-OR-STRING; nil means to the same buffer or string.
+// Return a detached extent with the properties of EXTENT.
+// It belongs to BUFFER-OR-STRING, by default to the same object as EXTENT.
 static Lisp_Object copy_extent(Lisp_Object extent, Lisp_Object object)
 {
     ::extent* e = extent_from_arg(extent);
@@ -225,8 +225,8 @@ void destroy_extent(extent* e)
 }
 
 // (delete-extent EXTENT)
-// Remove EXTENT from its buffer or string for good.
-// It can not be used any more.
+// Remove EXTENT permanently from its buffer or string.
+// It cannot be used afterwards.
 static Lisp_Object delete_extent(Lisp_Object extent)
 {
     check_extent(extent);
@@ -243,8 +243,8 @@ void detach_extent_recording(extent* e)
 }
 
 // (detach-extent EXTENT)
-// Remove EXTENT from the text that it covers.
-// `set-extent-endpoints' can put it back. Return EXTENT.
+// Remove EXTENT from the text it covers.
+// `set-extent-endpoints' can attach it again. Return EXTENT.
 static Lisp_Object detach_extent_primitive(Lisp_Object extent)
 {
     detach_extent_recording(extent_from_arg(extent));
@@ -252,9 +252,9 @@ static Lisp_Object detach_extent_primitive(Lisp_Object extent)
 }
 
 // (set-extent-endpoints EXTENT START END &optional BUFFER-OR-STRING)
-// Let EXTENT cover the text between START and END of BUFFER-OR-STRING.
-// nil means the one that it belongs to, or else the current buffer. With
-// START and END nil, detach it. Return EXTENT.
+// Make EXTENT cover the text between START and END of BUFFER-OR-STRING.
+// The default is the object it belongs to, or else the current buffer. If START
+// and END are nil, detach it. Return EXTENT.
 static Lisp_Object set_extent_endpoints(Lisp_Object extent, Lisp_Object start, Lisp_Object end,
                                         Lisp_Object object)
 {
@@ -311,8 +311,7 @@ static mapping mapping_from_args(Lisp_Object function, Lisp_Object object, Lisp_
     return map;
 }
 
-// Calls the function for each extent that has the property and that WANTED accepts; DONE sees it
-// after the call.
+// Calls the function for each extent that has the property and for which WANTED is true, followed by DONE.
 template <class Wanted, class Done>
 static Lisp_Object run_mapping(mapping map, Wanted wanted, Done done)
 {
@@ -338,31 +337,30 @@ static Lisp_Object run_mapping(mapping map, Wanted wanted, Done done)
 
 // (map-extents FUNCTION &optional OBJECT FROM TO MAPARG FLAGS PROPERTY VALUE)
 // Call FUNCTION with each extent that touches the text between FROM and TO of OBJECT.
-// It gets MAPARG too, and ends the search by returning non-nil. Return its
-// last value. OBJECT is a buffer or string (nil: the current buffer), or an
-// extent: then only extents behind it, in the order of `next-extent', are
-// visited, and FROM and TO default to where it starts and ends. With
-// PROPERTY, only extents that have it are visited, or, with VALUE, that have
-// this value of it.
+// MAPARG is its second argument. If it returns non-nil, the search ends. Return
+// its last value. OBJECT is a buffer or string (nil: the current buffer), or an
+// extent: then visit only extents after it, in the order of `next-extent'; FROM
+// and TO default to its start and end. If PROPERTY is non-nil, visit only
+// extents that have it; if VALUE is non-nil too, only those with that value.
 //
 // FUNCTION may change the text and the extents. Extents that it adds are not
 // visited.
 //
-// An extent includes a position where it begins or ends if text inserted
-// there would become part of it, and empty ones always do. The range includes
-// FROM but not TO, unless both are the same. FLAGS, a symbol or a list of
-// symbols, change this:
+// An extent includes its start or end position if text inserted there would
+// become part of it; an empty extent always does. The range includes FROM but
+// not TO, unless both are equal. FLAGS, a symbol or a list of symbols, change
+// this:
 //  end-closed                the range includes TO; t means the same.
 //  start-open                the range does not include FROM.
-//  all-extents-closed        extents include where they begin and end;
+//  all-extents-closed        extents include their start and end;
 //  all-extents-open          they include neither;
-//  all-extents-closed-open   they include only where they begin;
-//  all-extents-open-closed   they include only where they end.
+//  all-extents-closed-open   they include only their start;
+//  all-extents-open-closed   they include only their end.
 //  start-in-region           visit only extents that start in the range;
-//  end-in-region             that end in it;
-//  start-and-end-in-region   that do both;
-//  start-or-end-in-region    that do one of them.
-//  negate-in-region          visit those that one of the last four leaves out.
+//  end-in-region             only those that end in it;
+//  start-and-end-in-region   only those that start and end in it;
+//  start-or-end-in-region    only those that start or end in it.
+//  negate-in-region          visit those that one of the last four excludes.
 static Lisp_Object map_extents_primitive(Lisp_Object function, Lisp_Object object, Lisp_Object from,
                                          Lisp_Object to, Lisp_Object argument, Lisp_Object flags,
                                          Lisp_Object property, Lisp_Object value)
@@ -373,9 +371,9 @@ static Lisp_Object map_extents_primitive(Lisp_Object function, Lisp_Object objec
 }
 
 // (map-extent-children FUNCTION &optional OBJECT FROM TO MAPARG FLAGS PROPERTY VALUE)
-// Like `map-extents', but leave out extents within others.
-// Those are left out that start before FROM or inside of the one visited
-// last.
+// Like `map-extents', but skip extents inside others.
+// This skips extents that start before FROM, or inside the extent visited
+// before.
 static Lisp_Object map_extent_children(Lisp_Object function, Lisp_Object object, Lisp_Object from,
                                        Lisp_Object to, Lisp_Object argument, Lisp_Object flags,
                                        Lisp_Object property, Lisp_Object value)
@@ -407,12 +405,11 @@ static bool has_text_at(Lisp_Object object, int position, at_side side)
 
 // (extent-at POS &optional OBJECT PROPERTY BEFORE AT-FLAG)
 // Return the innermost extent of OBJECT at POS, or nil.
-// OBJECT is a buffer or string; nil means the current buffer. With PROPERTY,
-// only extents that have it count. With the extent BEFORE, only those count
-// that come before it in the order of `next-extent'. AT-FLAG tells what "at"
-// means: `after' (the default): covering the character behind POS; `before':
-// covering the one before it; `at': covering POS, or beginning or ending
-// there.
+// OBJECT is a buffer or string; nil means the current buffer. If PROPERTY is
+// non-nil, consider only extents that have it. If BEFORE is an extent, consider
+// only those before it in the order of `next-extent'. AT-FLAG defines "at":
+// `after' (the default): the extent covers the character after POS; `before': it
+// covers the one before POS; `at': it covers POS, or starts or ends there.
 static Lisp_Object extent_at(Lisp_Object position, Lisp_Object object, Lisp_Object property,
                              Lisp_Object before, Lisp_Object at_flag)
 {
@@ -451,8 +448,8 @@ static void highlight(Lisp_Object extent, bool on)
 }
 
 // (force-highlight-extent EXTENT &optional HIGHLIGHT-P)
-// With HIGHLIGHT-P, show EXTENT in its mouse face, and no other extent.
-// Without, or with EXTENT nil, show none in its mouse face.
+// If HIGHLIGHT-P is non-nil, show only EXTENT in its mouse face.
+// If HIGHLIGHT-P or EXTENT is nil, show no extent in its mouse face.
 static Lisp_Object force_highlight_extent(Lisp_Object extent, Lisp_Object highlight_p)
 {
     if (extent != nil)
@@ -509,7 +506,7 @@ void register_symbols_extents()
 }
 
 constinit forwarded_variable extent_variables[] = {
-    // The priority of the mouse face of the extent that is highlighted.
+    // The priority of the highlighted extent's mouse face.
     // See `set-extent-priority'.
     {"mouse-highlight-priority", mouse_highlight_priority},
 };

@@ -1,5 +1,5 @@
-// The properties of an extent: those that mean something to the program, which live in the record,
-// and all others, which live in its property list. Lisp sees them under one set of names.
+// The properties of an extent: built-in ones are stored in the record, all others in its property list. Lisp
+// accesses all of them by name.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -25,10 +25,10 @@ static constinit struct {
 
 // ---- Faces
 //
-// Stored are nil, a face, or a list of faces. Extents with equal lists share one, so that redisplay
-// can compare them by identity. Lisp sees the names.
+// The stored value is nil, a face, or a list of faces. Extents with equal lists share one, so that redisplay
+// can compare them by identity. Lisp sees names.
 
-static Lisp_Object face_lists_by_names; // weak: the lists that no extent has any more go
+static Lisp_Object face_lists_by_names; // weak: lists that no extent uses are collected
 static Lisp_Object names_by_face_list;
 
 static Lisp_Object canonical_face_list(Lisp_Object faces)
@@ -336,26 +336,26 @@ static Lisp_Object extent_property(Lisp_Object extent, Lisp_Object property, Lis
 // PROPERTY may be any symbol; these have a meaning:
 //  detached           t removes EXTENT from its buffer or string.
 //  destroyed          t deletes EXTENT.
-//  priority           of two faces for the same text, that of the higher priority wins.
+//  priority           if several faces apply to a text, the highest priority wins.
 //  start-open         text inserted at the start does not become part of EXTENT.
 //  start-closed       it does (the default).
 //  end-open           text inserted at the end does not become part of EXTENT (the default).
 //  end-closed         it does.
 //  read-only          text in EXTENT cannot be changed.
 //  detachable         EXTENT is detached when all its text is deleted (the default).
-//  duplicable         EXTENT is copied along with its text and can be undone.
-//  unique             a note that no other extent is like it.
+//  duplicable         EXTENT is copied with its text, and undo restores it.
+//  unique             marks EXTENT as unlike any other.
 //  invisible          see `buffer-invisibility-spec'.
 //  face               a face, or a list of faces, for displaying the text.
 //  mouse-face         the same while the mouse is over it.
 //  highlight          makes `highlight' the mouse face.
-//  begin-glyph        a glyph to show where EXTENT begins; `end-glyph', where it ends.
+//  begin-glyph        a glyph to show at EXTENT's start; `end-glyph', at its end.
 //  begin-glyph-layout where to show it: `text', `whitespace', `inside-margin'
 //                     or `outside-margin'; `end-glyph-layout', for the other one.
 //                     `glyph-layout' is the first of the two.
-//  keymap             a keymap for keys and mouse buttons there.
+//  keymap             a keymap for keys and mouse buttons in the text.
 //  copy-function      called with EXTENT and the positions of its text when
-//                     that is copied; returning nil forbids to copy EXTENT.
+//                     that is copied; if it returns nil, EXTENT is not copied.
 //  paste-function     the same when the text is inserted into a buffer.
 // Return VALUE.
 static Lisp_Object set_extent_property(Lisp_Object extent, Lisp_Object property, Lisp_Object value)
@@ -366,17 +366,17 @@ static Lisp_Object set_extent_property(Lisp_Object extent, Lisp_Object property,
 }
 
 // (extent-properties EXTENT)
-// Return a property list of all that is special about EXTENT.
+// Return a property list of all properties that EXTENT has.
 static Lisp_Object extent_properties(Lisp_Object extent)
 {
     check_extent(extent);
     return extent_property_list(as<::extent>(extent));
 }
 
-// ---- One primitive for each of the commoner ones
+// ---- Separate primitives for common properties
 
 // (extent-face EXTENT)
-// Return the name of the face in which EXTENT's text is displayed, a list of names, or nil.
+// Return the name of the face for EXTENT's text, a list of names, or nil.
 static Lisp_Object extent_face(Lisp_Object extent)
 {
     check_extent(extent);
@@ -393,7 +393,7 @@ static Lisp_Object set_extent_face(Lisp_Object extent, Lisp_Object face)
 }
 
 // (extent-mouse-face EXTENT)
-// Return the name of the face that EXTENT's text gets while the mouse is over it.
+// Return the name of the face for EXTENT's text while the mouse is over it.
 // The result may be a list of names, or nil.
 static Lisp_Object extent_mouse_face(Lisp_Object extent)
 {
@@ -403,7 +403,7 @@ static Lisp_Object extent_mouse_face(Lisp_Object extent)
 
 // (set-extent-mouse-face EXTENT FACE)
 // Display EXTENT's text in FACE while the mouse is over it.
-// FACE is as for `set-extent-face', which see.
+// For FACE, see `set-extent-face'.
 static Lisp_Object set_extent_mouse_face(Lisp_Object extent, Lisp_Object face)
 {
     check_extent(extent);
@@ -412,7 +412,7 @@ static Lisp_Object set_extent_mouse_face(Lisp_Object extent, Lisp_Object face)
 }
 
 // (set-extent-begin-glyph EXTENT GLYPH &optional LAYOUT)
-// Show GLYPH where EXTENT begins; nil shows none.
+// Show GLYPH at the start of EXTENT, or none if it is nil.
 // LAYOUT is `text' (the default), `whitespace', `inside-margin' or
 // `outside-margin'. Return GLYPH.
 static Lisp_Object set_extent_begin_glyph(Lisp_Object extent, Lisp_Object glyph, Lisp_Object layout)
@@ -422,8 +422,8 @@ static Lisp_Object set_extent_begin_glyph(Lisp_Object extent, Lisp_Object glyph,
 }
 
 // (set-extent-end-glyph EXTENT GLYPH &optional LAYOUT)
-// Show GLYPH where EXTENT ends; nil shows none.
-// LAYOUT is as for `set-extent-begin-glyph', which see.
+// Show GLYPH at the end of EXTENT, or none if it is nil.
+// For LAYOUT, see `set-extent-begin-glyph'.
 static Lisp_Object set_extent_end_glyph(Lisp_Object extent, Lisp_Object glyph, Lisp_Object layout)
 {
     store_extent_glyph(extent, extent_side::end, glyph, layout);
@@ -431,22 +431,22 @@ static Lisp_Object set_extent_end_glyph(Lisp_Object extent, Lisp_Object glyph, L
 }
 
 // (extent-begin-glyph EXTENT)
-// Return the glyph that is shown where EXTENT begins, or nil.
+// Return the glyph at the start of EXTENT, or nil.
 static Lisp_Object extent_begin_glyph(Lisp_Object extent)
 {
     return root_aux(extent_from_arg(extent)).begin_glyph;
 }
 
 // (extent-end-glyph EXTENT)
-// Return the glyph that is shown where EXTENT ends, or nil.
+// Return the glyph at the end of EXTENT, or nil.
 static Lisp_Object extent_end_glyph(Lisp_Object extent)
 {
     return root_aux(extent_from_arg(extent)).end_glyph;
 }
 
 // (set-extent-begin-glyph-layout EXTENT LAYOUT)
-// Change where the glyph at EXTENT's beginning is shown.
-// LAYOUT is as for `set-extent-begin-glyph', which see. Return LAYOUT.
+// Set the layout of the glyph at EXTENT's start.
+// For LAYOUT, see `set-extent-begin-glyph'. Return LAYOUT.
 static Lisp_Object set_extent_begin_glyph_layout(Lisp_Object extent, Lisp_Object layout)
 {
     change_layout(extent_from_arg(extent), extent_side::begin, layout);
@@ -454,8 +454,8 @@ static Lisp_Object set_extent_begin_glyph_layout(Lisp_Object extent, Lisp_Object
 }
 
 // (set-extent-end-glyph-layout EXTENT LAYOUT)
-// Change where the glyph at EXTENT's end is shown.
-// LAYOUT is as for `set-extent-begin-glyph', which see. Return LAYOUT.
+// Set the layout of the glyph at EXTENT's end.
+// For LAYOUT, see `set-extent-begin-glyph'. Return LAYOUT.
 static Lisp_Object set_extent_end_glyph_layout(Lisp_Object extent, Lisp_Object layout)
 {
     change_layout(extent_from_arg(extent), extent_side::end, layout);
@@ -463,22 +463,23 @@ static Lisp_Object set_extent_end_glyph_layout(Lisp_Object extent, Lisp_Object l
 }
 
 // (extent-begin-glyph-layout EXTENT)
-// Return where the glyph at EXTENT's beginning is shown.
+// Return the layout of the glyph at EXTENT's start.
 static Lisp_Object extent_begin_glyph_layout(Lisp_Object extent)
 {
     return layout_name(stored_layout(extent_from_arg(extent), extent_side::begin));
 }
 
 // (extent-end-glyph-layout EXTENT)
-// Return where the glyph at EXTENT's end is shown.
+// Return the layout of the glyph at EXTENT's end.
 static Lisp_Object extent_end_glyph_layout(Lisp_Object extent)
 {
     return layout_name(stored_layout(extent_from_arg(extent), extent_side::end));
 }
 
 // (set-extent-priority EXTENT PRIORITY)
-// Let EXTENT's faces win over those of extents with a priority below the integer PRIORITY.
-// That concerns text that both cover. Return PRIORITY.
+// Set the priority of EXTENT's faces to the integer PRIORITY.
+// If the faces of several extents apply to a text, those with the higher
+// priority win. Return PRIORITY.
 static Lisp_Object set_extent_priority(Lisp_Object extent, Lisp_Object priority)
 {
     store_priority(extent_from_arg(extent), priority);
@@ -486,7 +487,7 @@ static Lisp_Object set_extent_priority(Lisp_Object extent, Lisp_Object priority)
 }
 
 // (extent-priority EXTENT)
-// Return the priority of EXTENT's faces; 0 if it was never set.
+// Return the priority of EXTENT's faces; the default is 0.
 static Lisp_Object extent_priority(Lisp_Object extent)
 {
     return box_int(root_aux(extent_from_arg(extent)).priority);

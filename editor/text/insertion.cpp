@@ -1,4 +1,4 @@
-// Putting text into buffers and taking it out. Everything here ends in the operations of changes.hpp.
+// Inserting, extracting and deleting text. Everything here uses the operations in changes.hpp.
 
 #include "text/insertion.hpp"
 
@@ -23,7 +23,7 @@ static constinit struct {
 // ---- Characters and strings
 
 // (char-to-string CHAR)
-// Return a string that holds the character CHAR, or the one of the key event CHAR.
+// Return a string with the character CHAR. If CHAR is a key event, use its character.
 static Lisp_Object char_to_string(Lisp_Object character)
 {
     if (is_event(character)) {
@@ -38,7 +38,7 @@ static Lisp_Object char_to_string(Lisp_Object character)
 }
 
 // (string-to-char STRING)
-// Return the first character of STRING, 0 for an empty one.
+// Return the first character of STRING, or 0 if it is empty.
 static Lisp_Object string_to_char(Lisp_Object string)
 {
     check_string(string);
@@ -64,7 +64,7 @@ void insert_char_or_string(buffer* b, Lisp_Object object)
 }
 
 // (insert &rest ARGS)
-// Insert the ARGS, strings or characters, at point, which moves behind them.
+// Insert the ARGS, strings or characters, at point, and move point after them.
 static Lisp_Object insert(int count, Lisp_Object* args)
 {
     for (int i = 0; i < count; ++i)
@@ -74,7 +74,7 @@ static Lisp_Object insert(int count, Lisp_Object* args)
 
 // (insert-before-markers &rest ARGS)
 // Insert the ARGS, strings or characters, at point.
-// Markers there move behind them like point does.
+// Markers at point move after them too.
 static Lisp_Object insert_before_markers(int count, Lisp_Object* args)
 {
     for (int i = 0; i < count; ++i)
@@ -83,7 +83,7 @@ static Lisp_Object insert_before_markers(int count, Lisp_Object* args)
 }
 
 // (insert-string STRING &optional BUFFER)
-// Insert STRING at point of BUFFER.
+// Insert STRING at point in BUFFER.
 static Lisp_Object insert_string(Lisp_Object string, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -104,7 +104,7 @@ void insert_chars(buffer* b, unsigned char character, int count)
 }
 
 // (insert-char CHAR &optional COUNT IGNORED BUFFER)
-// Insert COUNT copies of CHAR, by default one, at point of BUFFER.
+// Insert COUNT copies of CHAR (default: 1) at point in BUFFER.
 static Lisp_Object insert_char(Lisp_Object character, Lisp_Object count, Lisp_Object,
                                Lisp_Object buffer)
 {
@@ -118,7 +118,7 @@ static Lisp_Object insert_char(Lisp_Object character, Lisp_Object count, Lisp_Ob
 }
 
 // (insert-buffer-substring BUFFER &optional START END)
-// Insert the text of BUFFER between START and END, by default all that is accessible, at point.
+// Insert the text of BUFFER between START and END at point; by default, its accessible region.
 static Lisp_Object insert_buffer_substring(Lisp_Object buffer, Lisp_Object start, Lisp_Object end)
 {
     auto* source = as<::buffer>(lookup_buffer(buffer, true));
@@ -133,8 +133,8 @@ static Lisp_Object insert_buffer_substring(Lisp_Object buffer, Lisp_Object start
 // ---- Extraction and deletion
 
 // (buffer-substring &optional START END BUFFER)
-// Return the text of BUFFER between START and END as a string with its text properties.
-// By default that is all that is accessible.
+// Return the text of BUFFER between START and END as a string, with its text properties.
+// The default is the accessible region.
 static Lisp_Object buffer_substring(Lisp_Object start, Lisp_Object end, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);

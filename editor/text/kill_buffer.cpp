@@ -1,5 +1,5 @@
-// Killing a buffer. Everybody who refers to it has to let go of it, in a fixed order, and much of
-// that runs Lisp: which may kill the buffer itself, or make it current again.
+// Killing a buffer. All references to it are removed in a fixed order. Many of these steps run Lisp, which
+// may kill the buffer itself, or make it current again.
 
 #include "core/allocate.hpp"
 #include "core/lists.hpp"
@@ -56,8 +56,8 @@ static bool user_agrees(buffer* b)
     bool matters = b->file_name != nil || is_string(b->auto_save_file_name);
     if (noninteractive || !matters || !is_modified(b))
         return true;
-    // What was written while the question was open is no part of the answer. A process may write on and on:
-    // one more question is enough.
+    // Text inserted while the question was open is not covered by the answer, so ask again; only once, since
+    // a process may write continuously.
     for (int questions = 2, count; questions > 0; --questions) {
         count = b->text->modify_count;
         Lisp_Object question =
@@ -86,7 +86,7 @@ static bool run_kill_hooks(Lisp_Object buffer)
     return agreed;
 }
 
-// Some other buffer becomes current. False: B is dead already, or stays current all the same.
+// Makes another buffer current. Returns false if B is already dead, or still current.
 static bool leave_buffer(const buffer* b)
 {
     if (b->live() && b == current_buffer_record)
@@ -117,11 +117,11 @@ static void release_buffer(buffer* b)
 }
 
 // (kill-buffer BUFFER)
-// Kill BUFFER, a buffer or the name of one; nil means the current buffer.
-// Return t if it is gone. If it visits a file or is auto-saved, and has changes
-// that are not saved, ask first. The functions in `kill-buffer-query-functions' are called
-// with the buffer current; if one returns nil, the buffer is not killed.
-// Otherwise `kill-buffer-hook' runs next.
+// Kill BUFFER, a buffer or its name; nil means the current buffer.
+// Return t if the buffer was killed. If it visits a file or is auto-saved, and
+// has unsaved changes, ask first. The functions in `kill-buffer-query-functions'
+// are called with the buffer current; if one returns nil, the buffer is not
+// killed. Otherwise `kill-buffer-hook' runs next.
 static Lisp_Object kill_buffer(Lisp_Object object)
 {
     Lisp_Object buffer = buffer_to_kill(object);
@@ -134,7 +134,7 @@ static Lisp_Object kill_buffer(Lisp_Object object)
     if (!b->live() || question_in(buffer) || !leave_buffer(b))
         return nil;
     unlock_buffer_if_modified(b);
-    // Windows need something to show: the last buffer stays, also when another one is current.
+    // The last buffer is kept, since windows must show one.
     if (!leave_buffer(b) || other_buffer(buffer, nil, nil) == buffer || !b->live())
         return nil;
 
@@ -144,7 +144,7 @@ static Lisp_Object kill_buffer(Lisp_Object object)
     replace_buffer_in_windows(buffer);
     remove_from_lists(b);
     reset_syntax_cache_for_buffer(b);
-    // The user has given up the text. Only the library knows which files the buffer has written.
+    // The user has discarded the text. Only the library knows which files were written for the buffer.
     if (delete_auto_save_files != nil)
         call_in_buffer_if_defined(b, symbols.delete_auto_save_file);
     if (!leave_buffer(b))
@@ -158,10 +158,10 @@ constinit primitive kill_buffer_primitives[] = {
 };
 
 constinit forwarded_variable kill_buffer_variables[] = {
-    // Functions to call, without arguments, before a buffer is killed, which is current then.
+    // Functions to call before killing a buffer, without arguments and with that buffer current.
     // If one returns nil, the buffer is not killed.
     {"kill-buffer-query-functions", query_functions},
-    // *Non-nil deletes a buffer's auto-save file when the buffer is killed.
+    // *Non-nil means that killing a buffer deletes its auto-save file.
     {"delete-auto-save-files", delete_auto_save_files},
 };
 

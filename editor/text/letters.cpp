@@ -1,4 +1,4 @@
-// Letters of several bytes (letters.hpp).
+// The implementation of letters.hpp.
 
 #include "text/letters.hpp"
 
@@ -17,18 +17,18 @@
 #include <cwchar>
 #include <cwctype>
 
-// Knows letters of several bytes; null: the locale has none.
+// A locale with letters of several bytes; null if the user's locale has none.
 static locale_t letters;
 
-// What the C library says of characters, as far as anybody has asked: the code, whether it is a
-// sign, and in the last two bits the columns plus 1. Texts have few different ones.
+// A cache of properties from the C library: the code, whether it is a sign, and in the lowest two bits the
+// number of columns plus 1. Texts have few different characters.
 static constinit uint32_t known_characters[512]{};
 
 static bool whole_letters;
 
 void startup_letters()
 {
-    // The editor itself has no locale, and that of the environment need not be installed.
+    // The editor itself sets no locale, and that of the environment may not be installed.
     letters = locale_is_utf_8() ? newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr) : nullptr;
     std::fill(std::begin(known_characters), std::end(known_characters), 0);
 }
@@ -64,9 +64,9 @@ char32_t with_case(char32_t code, bool upper)
     return put_character(changed, bytes) == put_character(code, bytes) ? changed : code;
 }
 
-// Columns of -1: it is not shown, as are those that change the direction of what follows. Marks on
-// the letter before take no column. What has no width joins letters, and so is no sign; nor are
-// places where a word may be divided.
+// Stores -1 columns for characters that are not shown, including those that change the writing direction.
+// Combining marks take no columns. Characters without width are not signs: they join letters, or mark places
+// for hyphens.
 static uint32_t ask_about(char32_t code)
 {
     auto character = wint_t(code);
@@ -140,7 +140,7 @@ size_t size_of_first_letter(std::string_view text)
     return size_t(shown > 1 || !letters ? shown : first_character(text).bytes);
 }
 
-// Where the letter in TEXT begins that has the byte at PLACE. It need not begin where TEXT does.
+// The start of the letter in TEXT that contains PLACE. TEXT may start inside a letter.
 static size_t beginning_in(std::string_view text, size_t place, bool marks_count)
 {
     if (!letters || place >= text.size() || (unsigned char)text[place] < 128)
@@ -148,7 +148,7 @@ static size_t beginning_in(std::string_view text, size_t place, bool marks_count
     if (marks_count)
         return size_t(beginning_of_character(int(place), int(text.size()),
                                              [text](int i) { return text[size_t(i)]; }));
-    // What begins within a letter is out of step only until the next one.
+    // Starting inside a letter gives wrong results only up to the next letter.
     size_t start = place - std::min(place, size_t(longest_letter - 1));
     for (;;) {
         size_t next = start + size_of_first_letter(text.substr(start));
@@ -158,7 +158,7 @@ static size_t beginning_in(std::string_view text, size_t place, bool marks_count
     }
 }
 
-// The same for where it ends.
+// The end of that letter.
 static size_t end_in(std::string_view text, size_t place)
 {
     if (!letters || place >= text.size())
@@ -167,7 +167,7 @@ static size_t end_in(std::string_view text, size_t place)
     return start + size_of_first_letter(text.substr(start));
 }
 
-// ---- Typed ones
+// ---- Typed letters
 
 bool continues_letter(int byte)
 {
@@ -187,7 +187,7 @@ int size_of_begun_letter(std::string_view text)
     return 0;
 }
 
-// ---- In other forms
+// ---- Conversions
 
 static std::string from_utf_8_to_latin_1(std::string_view text)
 {
@@ -195,7 +195,7 @@ static std::string from_utf_8_to_latin_1(std::string_view text)
     while (!text.empty()) {
         auto [bytes, code] = first_character(text);
         result += code >= damaged ? text[0] : code < latin_1_end ? char(code) : '?';
-        // Marks on it are left out.
+        // Combining marks are omitted.
         text.remove_prefix(letters ? size_of_first_letter(text) : size_t(bytes));
     }
     return result;
@@ -224,7 +224,7 @@ std::string text_from_latin_1(std::string_view text)
     return result;
 }
 
-// In other locales a text may be in UTF-8, too, but then all of it is.
+// In other locales, a text may still be in UTF-8, but then all of it must be valid.
 static bool is_in_utf_8(std::string_view text)
 {
     if (letters)
@@ -290,7 +290,7 @@ letter_size letter_at(const buffer* b, int position)
 }
 
 namespace {
-// All that may belong to the letter at a position.
+// All bytes that may belong to the letter at a position.
 struct text_around {
     char bytes[2 * longest_letter];
     int start, end;
@@ -328,7 +328,7 @@ static std::string_view text_of(Lisp_Object string)
     return {as_string(string).data, size_t(as_string(string).size)};
 }
 
-// ASCII is the same in all forms.
+// ASCII is the same in all encodings.
 static Lisp_Object convert(Lisp_Object string, std::string (*function)(std::string_view))
 {
     std::string_view text = text_of(string);
@@ -344,9 +344,9 @@ static Lisp_Object text_argument(Lisp_Object text)
 }
 
 // (letter-beginning POSITION &optional TEXT MARKS-COUNT)
-// Return where the letter begins that has the character at POSITION of TEXT.
-// TEXT is a string or a buffer, by default the current one. The marks on a
-// letter belong to it, unless MARKS-COUNT is non-nil.
+// Return the start of the letter that contains POSITION in TEXT.
+// TEXT is a string or a buffer; nil means the current buffer. Combining marks
+// belong to the letter, unless MARKS-COUNT is non-nil.
 static Lisp_Object letter_beginning(Lisp_Object position, Lisp_Object text, Lisp_Object marks_count)
 {
     text = text_argument(text);
@@ -357,9 +357,9 @@ static Lisp_Object letter_beginning(Lisp_Object position, Lisp_Object text, Lisp
 }
 
 // (letter-end POSITION &optional TEXT)
-// Return where the letter ends that has the character at POSITION of TEXT.
-// TEXT is a string or a buffer, by default the current one. The marks on a
-// letter belong to it.
+// Return the end of the letter that contains POSITION in TEXT.
+// TEXT is a string or a buffer; nil means the current buffer. Combining marks
+// belong to the letter.
 static Lisp_Object letter_end(Lisp_Object position, Lisp_Object text)
 {
     text = text_argument(text);
@@ -369,7 +369,7 @@ static Lisp_Object letter_end(Lisp_Object position, Lisp_Object text)
 }
 
 // (unfinished-letter-p STRING)
-// Return t if STRING is a part of a letter that others have to follow.
+// Return t if STRING is the first part of an incomplete letter.
 static Lisp_Object unfinished_letter_p(Lisp_Object string)
 {
     std::string_view text = text_of(string);
@@ -377,38 +377,38 @@ static Lisp_Object unfinished_letter_p(Lisp_Object string)
 }
 
 // (text-columns STRING)
-// Return how many columns STRING takes on a terminal.
+// Return the number of columns that STRING takes on a terminal.
 static Lisp_Object text_columns(Lisp_Object string)
 {
     return box_int(columns_of_text(text_of(string)));
 }
 
 // (text-in-latin-1 STRING)
-// Return STRING, from a buffer, as programs have it that know only Latin-1.
-// A question mark stands for each letter that is not there.
+// Convert STRING, from a buffer, to Latin-1.
+// A question mark replaces each letter that Latin-1 lacks.
 static Lisp_Object text_in_latin_1(Lisp_Object string)
 {
     return is_in_utf_8(text_of(string)) ? convert(string, from_utf_8_to_latin_1) : string;
 }
 
 // (text-from-latin-1 STRING)
-// Return STRING, which is in Latin-1, as buffers of this locale have it.
+// Convert STRING from Latin-1 to the encoding of buffers in this locale.
 static Lisp_Object text_from_latin_1(Lisp_Object string)
 {
     return convert(string, text_from_latin_1);
 }
 
 // (text-in-utf-8 STRING)
-// Return STRING, from a buffer, in UTF-8.
-// What is not in UTF-8 there is taken for Latin-1.
+// Convert STRING, from a buffer, to UTF-8.
+// Bytes that are not valid UTF-8 are treated as Latin-1.
 static Lisp_Object text_in_utf_8(Lisp_Object string)
 {
     return convert(string, text_in_utf_8);
 }
 
 // (text-from-utf-8 STRING)
-// Return STRING, which is in UTF-8, as buffers of this locale have it.
-// It stays as it is if a letter would be lost.
+// Convert STRING from UTF-8 to the encoding of buffers in this locale.
+// Return it unchanged if letters would be lost.
 static Lisp_Object text_from_utf_8(Lisp_Object string)
 {
     check_string(string);
@@ -428,9 +428,9 @@ constinit primitive letter_primitives[] = {
 };
 
 constinit forwarded_variable letter_variables[] = {
-    // Non-nil means that searches, regexps and changes of case know letters outside of ASCII.
-    // That is for what users type. For other programs text is bytes, of which
-    // such a letter has several.
+    // Non-nil means that searches, regexps and case changes treat letters outside ASCII as one character.
+    // This is for text that users type. Otherwise text is bytes, and such a letter
+    // has several.
     {"whole-letters", whole_letters},
 };
 

@@ -1,5 +1,5 @@
-// Letters outside of ASCII. For the text these are bytes, but in UTF-8 locales two or more of them are one
-// letter. Only letters.cpp knows which; how many columns they take, the C library does.
+// Letters outside ASCII. Text is bytes, but in UTF-8 locales two or more of them form a letter. letters.cpp
+// decides which; the C library determines how many columns they take.
 #pragma once
 
 #include <string>
@@ -7,51 +7,51 @@
 
 struct buffer;
 
-constexpr int longest_letter = 12; // bytes, with the marks on it
+constexpr int longest_letter = 12; // in bytes, with combining marks
 
 struct letter_size {
     int bytes, columns;
 };
 
-// ---- For showing them
+// ---- Display
 
-// The letter that TEXT, which is not empty, begins with, and the marks on it. {1, 1}: ASCII, another
-// locale, or a letter whose bytes are shown one by one, as it is damaged or cannot be seen.
+// The size of the first letter of TEXT (not empty), with its combining marks. It is {1, 1} for ASCII, in
+// other locales, and for an invalid or unprintable letter, whose bytes are shown separately.
 letter_size first_letter(std::string_view text);
 letter_size letter_at(const buffer* b, int position);
 int columns_of_text(std::string_view text);
 
-// The bytes from POSITION on that a letter there could have, copied to BYTES.
+// The bytes at POSITION that may belong to a letter there, copied to BYTES.
 std::string_view letter_bytes(const buffer* b, int position, char (&bytes)[longest_letter]);
-// Whether there may be one of several bytes.
+// Whether a letter of several bytes may start there.
 bool may_begin_letter(const buffer* b, int position);
 
-// Whether the text of B shows them as themselves (`ctl-arrow').
+// Whether B shows letters as themselves (`ctl-arrow').
 bool shows_letters(const buffer* b);
 
-// ---- For changing them
-// Those that cannot be seen are letters, too. In a damaged one, each byte is.
+// ---- Editing
+// Unprintable letters count as letters here. In an invalid one, each byte counts as a letter.
 
-// How many bytes the letter has that TEXT, which is not empty, begins with.
+// The number of bytes of the first letter of TEXT, which is not empty.
 size_t size_of_first_letter(std::string_view text);
 
-// Where the letter begins that has the byte at POSITION, and where it ends; at the end of the text both are
-// there. Marks are part of the letter, unless they COUNT.
+// The start and the end of the letter that contains POSITION; at the end of the text, both return that.
+// Combining marks belong to the letter, unless MARKS_COUNT.
 int letter_beginning(const buffer* b, int position, bool marks_count = false);
 int letter_end(const buffer* b, int position);
 
-// Letters are typed byte by byte.
+// For letters that are typed byte by byte.
 bool continues_letter(int byte);
-// How many bytes at the end of TEXT begin a letter that others have to follow.
+// The number of bytes at the end of TEXT that start an incomplete letter.
 int size_of_begun_letter(std::string_view text);
 
-// ---- Characters: letters without the marks on them
+// ---- Characters: letters without combining marks
 
 struct character {
     int bytes;
     char32_t code;
 };
-// Bytes outside of ASCII that are no letter have codes of their own, from here on.
+// Bytes outside ASCII that are not part of a letter have the codes damaged + BYTE.
 constexpr char32_t damaged = 0x110000;
 constexpr char32_t code_of_byte(unsigned char byte)
 {
@@ -67,10 +67,10 @@ constexpr unsigned char first_byte(char32_t code)
                                             : 0xf0 | code >> 18);
 }
 
-// No letter begins with the other bytes from 128 on.
+// The only bytes from 128 on with which a letter can start.
 constexpr int first_of_letters = 0xc2, last_of_letters = 0xf4;
 
-// The one that begins at PLACE of a text that ends at END and has the bytes BYTE_AT(PLACE).
+// The character at PLACE in a text that ends at END. BYTE_AT(PLACE) returns its bytes.
 template <class Bytes> character character_at(int place, int end, Bytes byte_at)
 {
     auto first = (unsigned char)byte_at(place);
@@ -91,7 +91,7 @@ template <class Bytes> character character_at(int place, int end, Bytes byte_at)
     bool is_letter = code >= least[size] && code < damaged && (code < 0xd800 || code >= 0xe000);
     return is_letter ? character{size, code} : byte;
 }
-// Where the one begins that has the byte at PLACE. The text begins at 0.
+// The start of the character that contains PLACE. The text starts at 0.
 template <class Bytes> int beginning_of_character(int place, int end, Bytes byte_at)
 {
     int first = place;
@@ -100,13 +100,13 @@ template <class Bytes> int beginning_of_character(int place, int end, Bytes byte
     return first + character_at(first, end, byte_at).bytes > place ? first : place;
 }
 
-// The one that TEXT, which is not empty, begins with; a byte, unless WHOLE_LETTERS count.
+// The first character of TEXT, which is not empty; without WHOLE_LETTERS, its first byte.
 inline character first_character(std::string_view text, bool whole_letters = true)
 {
     return character_at(0, whole_letters ? int(text.size()) : 1,
                         [text](int i) { return text[size_t(i)]; });
 }
-// The same, which is taken away from TEXT.
+// The same, and removes it from TEXT.
 inline char32_t take_character(std::string_view* text, bool whole_letters = true)
 {
     auto [bytes, code] = first_character(*text, whole_letters);
@@ -114,8 +114,8 @@ inline char32_t take_character(std::string_view* text, bool whole_letters = true
     return code;
 }
 
-// Write its bytes and return how many these are.
-int put_letter(char32_t code, char* bytes); // outside of ASCII
+// Write the bytes of a character, and return their number.
+int put_letter(char32_t code, char* bytes); // for codes outside ASCII
 inline int put_character(char32_t code, char* bytes)
 {
     if (0x80 <= code && code < damaged)
@@ -124,22 +124,22 @@ inline int put_character(char32_t code, char* bytes)
     return 1;
 }
 
-// A letter outside of ASCII in upper or lower case, if that has as many bytes; else CODE.
+// Converts a letter outside ASCII to upper or lower case, if the result has as many bytes; else returns CODE.
 char32_t with_case(char32_t code, bool upper);
-// Quotation marks, dashes and all else outside of ASCII that stands between words.
+// Quotation marks, dashes and other characters outside ASCII that separate words.
 bool is_sign(char32_t code);
 
 // Whether the locale has letters of several bytes.
 bool has_letters();
-// For Lisp, text is bytes, unless it asks for more: `whole-letters'.
+// For Lisp, text is bytes, unless `whole-letters' is non-nil.
 bool whole_letters_wanted();
 
-// ---- In other forms
+// ---- Conversions
 
 constexpr char32_t latin_1_end = 0x100;
 
-// TEXT for a font of Latin-1; a question mark stands for each letter that it lacks.
+// TEXT for a Latin-1 font; a question mark replaces each letter that it lacks.
 std::string text_in_latin_1(std::string_view text);
 std::string text_from_latin_1(std::string_view text);
-// TEXT for other programs. Bytes that are no letter of UTF-8 are taken for Latin-1.
+// TEXT for other programs. Bytes that are not valid UTF-8 are treated as Latin-1.
 std::string text_in_utf_8(std::string_view text);

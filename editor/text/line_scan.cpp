@@ -1,4 +1,4 @@
-// Line ends (line_scan.hpp), by the library's memory scans over each run of text.
+// Finding line ends (line_scan.hpp) with the C library's functions, in each run of text.
 
 #include "text/line_scan.hpp"
 
@@ -9,8 +9,8 @@
 #include <algorithm>
 #include <cstring>
 
-// Both take the occurrences that they find from MISSING; the result is an index behind the last
-// one, or -1 when MISSING is more than there are.
+// Both subtract the occurrences they find from MISSING. They return the index after the last one, or -1 if
+// there are fewer than MISSING.
 static ptrdiff_t find_forward(text_run run, unsigned char byte, int* missing)
 {
     const unsigned char *from = run.data(), *end = from + run.size();
@@ -67,7 +67,7 @@ int scan_for_byte(buffer* b, unsigned char byte, int start, int end, int count, 
 {
     lisp_assert(count != 0);
     bool forward = count > 0;
-    if (allow_quit) { // it may change the text, so it comes first
+    if (allow_quit) { // first, since it may change the text
         quit_check();
         start = std::clamp(start, b->begv_char, b->zv_char);
         end = std::min(end, b->zv_char);

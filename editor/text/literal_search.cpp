@@ -1,7 +1,7 @@
 // Searching for plain text (literal_search.hpp).
 //
-// The text is looked at in windows of contiguous bytes. One that would reach across the gap is
-// copied; it is no longer than twice what is searched for.
+// The text is searched in windows of contiguous bytes. A window across the gap is copied; it has at most
+// twice the length of the wanted text.
 
 #include "text/literal_search.hpp"
 
@@ -10,7 +10,7 @@
 
 #include <cstring>
 
-constexpr int window_size = 1 << 20; // and a quit check for each
+constexpr int window_size = 1 << 20; // there is a quit check for each window
 
 literal_pattern::literal_pattern(std::span<const unsigned char> text,
                                  const unsigned char* translation, bool forward)
@@ -18,7 +18,7 @@ literal_pattern::literal_pattern(std::span<const unsigned char> text,
 {
     if (!forward)
         std::reverse(wanted.begin(), wanted.end());
-    int sources[256] = {}; // of each translated byte
+    int sources[256] = {}; // the number of bytes translated to each byte
     for (int i = 0; i < 256; ++i) {
         translate[i] = translation ? translation[i] : (unsigned char)i;
         ++sources[translate[i]];
@@ -29,7 +29,7 @@ literal_pattern::literal_pattern(std::span<const unsigned char> text,
         exact &= translate[byte] == byte && sources[byte] == 1;
 }
 
-// Two bytes tell nearly every place from an occurrence.
+// Comparing two bytes rules out almost all places.
 template <int direction>
 int literal_pattern::find_folding(const unsigned char* first, int size) const
 {

@@ -3,17 +3,17 @@
 
 #include "text/regexp.hpp"
 
-// What is searched for. Inside, everything counts in the direction of the search: when that is
-// backward, from the last byte.
+// The text to find. Internally, offsets count in the direction of the search: for a backward one, from the
+// last byte.
 class literal_pattern {
 public:
-    // The text is translated before it is compared; TRANSLATE, 256 bytes or null, tells how.
+    // TRANSLATE (256 bytes, or null) is applied to the text before it is compared.
     literal_pattern(std::span<const unsigned char> wanted, const unsigned char* translate,
                     bool forward);
 
     int length() const { return int(wanted.size()); }
-    // Where the first occurrence between FROM and BOUND begins, or, backward, ends; -1: there is
-    // none.
+    // The start of the first occurrence between FROM and BOUND, or its end if the search is backward; -1 if
+    // there is none.
     int find(searched_text& text, int from, int bound, bool allow_quit) const;
 
 private:
@@ -24,10 +24,11 @@ private:
     unsigned char translate[256];
     bool forward, exact;
     bool may_be_last[256],
-        may_be_previous[256]; // of the text: fit the last byte, the one before it
+        may_be_previous
+            [256]; // whether a byte of the text can match the last byte, and the one before it
 };
 
-// Looks from POSITION towards BOUND for the COUNT-th occurrence of WANTED; they do not overlap. The
-// result is its far end, and it becomes the match data; 0 when there are fewer.
+// Searches from POSITION towards BOUND for the COUNT-th occurrence of WANTED, without overlaps. Stores
+// it in the match data and returns its far end; 0 if there are fewer.
 int search_buffer_for_text(buffer* b, std::span<const unsigned char> wanted, int position,
                            int bound, bool forward, int count, const unsigned char* translate);

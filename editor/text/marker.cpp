@@ -1,5 +1,5 @@
-// Markers (marker.hpp). Each one that points into a buffer stands in that buffer's chain, and the
-// text operations keep its memory index right.
+// Markers (marker.hpp). Each marker that points into a buffer is in that buffer's chain, and the text
+// operations update its memory index.
 
 #include "text/marker.hpp"
 
@@ -151,7 +151,7 @@ Lisp_Object place_marker(Lisp_Object object, Lisp_Object position, Lisp_Object b
     int low = clamp ? b->begv_char : 1, high = clamp ? b->zv_char : b->text->end_char;
     int place = std::clamp(wanted, low, high);
     if (is_point) {
-        // Point never leaves the accessible region.
+        // Point must stay in the accessible region.
         move_buffer_point(b, std::clamp(place, b->begv_char, b->zv_char));
         return object;
     }
@@ -166,22 +166,22 @@ Lisp_Object place_marker(Lisp_Object object, Lisp_Object position, Lisp_Object b
 // ---- Primitives
 
 // (marker-buffer MARKER)
-// Return the buffer that MARKER points into, or nil when it points nowhere.
+// Return the buffer that MARKER points into, or nil if it points nowhere.
 static Lisp_Object marker_buffer(Lisp_Object m)
 {
     return buffer_to_lisp(marker_argument(m)->owner);
 }
 
 // (marker-position MARKER)
-// Return the position that MARKER points at, or nil when it points nowhere.
+// Return the position of MARKER, or nil if it points nowhere.
 Lisp_Object marker_position(Lisp_Object m)
 {
     return marker_argument(m)->owner ? box_int(marker_char_pos(as<marker>(m))) : nil;
 }
 
 // (set-marker MARKER POSITION &optional BUFFER)
-// Make MARKER point at POSITION, an integer or a marker, of BUFFER or the current buffer.
-// With POSITION nil it points nowhere. Return MARKER.
+// Make MARKER point to POSITION, an integer or a marker, in BUFFER (default: the current buffer).
+// If POSITION is nil, MARKER points nowhere. Return MARKER.
 Lisp_Object set_marker(Lisp_Object m, Lisp_Object position, Lisp_Object buffer)
 {
     return place_marker(m, position, buffer, false);
@@ -198,9 +198,9 @@ static Lisp_Object copy_into(Lisp_Object (*make)(), Lisp_Object source, Lisp_Obj
 }
 
 // (copy-marker MARKER-OR-INTEGER &optional TYPE)
-// Return a new marker that points where MARKER-OR-INTEGER does.
-// An integer means a position in the current buffer. With TYPE non-nil, text
-// inserted at the marker goes before it.
+// Return a new marker with the same position as MARKER-OR-INTEGER.
+// An integer means a position in the current buffer. If TYPE is non-nil, the new
+// marker moves after text inserted at it.
 Lisp_Object copy_marker(Lisp_Object source, Lisp_Object insertion_type)
 {
     return copy_into(make_marker, source, insertion_type);
@@ -212,14 +212,14 @@ Lisp_Object copy_marker_transient(Lisp_Object source, Lisp_Object insertion_type
 }
 
 // (marker-insertion-type MARKER)
-// Return t if text inserted at MARKER goes before it, nil if it goes behind.
+// Return t if MARKER moves after text inserted at it, else nil.
 static Lisp_Object marker_insertion_type(Lisp_Object m)
 {
     return box_bool(marker_argument(m)->insertion_type);
 }
 
 // (set-marker-insertion-type MARKER TYPE)
-// With TYPE non-nil, let text inserted at MARKER go before it; with nil, behind it.
+// Make MARKER move after text inserted at it if TYPE is non-nil, and stay before it if TYPE is nil.
 // Return TYPE.
 Lisp_Object set_marker_insertion_type(Lisp_Object m, Lisp_Object type)
 {

@@ -7,11 +7,11 @@ inline bool is_marker(Lisp_Object x)
 {
     return is<marker>(x);
 }
-// POSITION is an integer, a marker or nil; with CLAMP it stays within the accessible region.
+// POSITION is an integer, a marker or nil. CLAMP moves it into the accessible region.
 Lisp_Object place_marker(Lisp_Object m, Lisp_Object position, Lisp_Object buffer, bool clamp);
 void unlink_marker(marker* m);
-int marker_char_pos(const marker* m); // an error when it points nowhere
-// An integer itself, or where a marker points; for anything else a continuable error.
+int marker_char_pos(const marker* m); // signals if it points nowhere
+// The value of an integer or the position of a marker; signals a continuable error for anything else.
 int integer_or_position(Lisp_Object x);
 void marker_set_char_pos(marker* m, int position);
 

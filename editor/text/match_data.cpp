@@ -1,4 +1,4 @@
-// The match data (match_data.hpp).
+// The implementation of match_data.hpp.
 
 #include "text/match_data.hpp"
 
@@ -38,7 +38,7 @@ void restore_preserved_match_data()
     last_searched_object = preserved_object;
 }
 
-// There may be more registers than the match has groups: they took no part.
+// There may be more registers than groups in the match; the rest are marked as unused.
 static void set_registers(std::span<const match_span> spans, int count, Lisp_Object searched)
 {
     preserve_match_data();
@@ -82,8 +82,8 @@ static match_span register_argument(Lisp_Object number)
 }
 
 // (match-beginning SUBEXP)
-// Return where the text that the last search matched with SUBEXP begins, or nil.
-// SUBEXP is the number of a parenthesized expression. 0 means the whole
+// Return the start of the text that SUBEXP matched in the last search, or nil.
+// SUBEXP is the number of a parenthesized expression; 0 means the whole
 // match.
 static Lisp_Object match_beginning(Lisp_Object subexp)
 {
@@ -92,8 +92,8 @@ static Lisp_Object match_beginning(Lisp_Object subexp)
 }
 
 // (match-end SUBEXP)
-// Return where the text that the last search matched with SUBEXP ends, or nil.
-// SUBEXP is the number of a parenthesized expression. 0 means the whole
+// Return the end of the text that SUBEXP matched in the last search, or nil.
+// SUBEXP is the number of a parenthesized expression; 0 means the whole
 // match.
 static Lisp_Object match_end(Lisp_Object subexp)
 {
@@ -109,10 +109,10 @@ static Lisp_Object position_to_lisp(int position)
 }
 
 // (match-data)
-// Return a list of the places that the last search matched.
-// They are its start and end, then those of its parenthesized expressions,
-// nil for one that did not match. After a search in a buffer these are
-// markers.
+// Return a list of the positions that the last search matched.
+// These are the start and end of the match, then those of each parenthesized
+// expression, or nil for one that did not match. After a search in a buffer,
+// they are markers.
 static Lisp_Object match_data()
 {
     if (last_searched_object == nil)
@@ -132,7 +132,7 @@ static Lisp_Object match_data()
 }
 
 // (store-match-data LIST)
-// Make LIST, from `match-data', the data of the last match.
+// Make LIST, a value of `match-data', the data of the last match.
 static Lisp_Object store_match_data(Lisp_Object list)
 {
     check_list(list);

@@ -1,9 +1,9 @@
-// What the last successful search found: positions for `match-beginning' and its kind.
+// The result of the last successful search, for `match-beginning' and similar functions.
 #pragma once
 
 #include "text/regexp.hpp"
 
-// Positions of a buffer, or indices of a string. Register 0 is the whole match.
+// Buffer positions or string indices. Register 0 is the whole match.
 struct match_registers {
     match_span* spans; // on the heap
     int32_t count;
@@ -12,12 +12,12 @@ struct match_registers {
 extern match_registers match_data_registers;
 extern Lisp_Object last_searched_object; // a buffer; t: a string; nil: nothing was found yet
 
-// The match was found in SEARCHED, where the text's offset 0 is ORIGIN.
+// SEARCHED is the object with the match; ORIGIN is its position for offset 0.
 void store_regexp_match(std::span<const match_span> groups, Lisp_Object searched, int origin);
-void store_match_registers(buffer* b, int start, int length); // of a match without groups
+void store_match_registers(buffer* b, int start, int length); // for a match without groups
 
-// Around filters and sentinels, the process code sets the flag and restores the match data in the
-// end: searches set it aside while the flag is set.
+// The process code sets this flag before a filter or sentinel runs, and restores the match data after it.
+// While the flag is set, a search saves the match data first.
 extern bool preserve_match_data_requested;
 void restore_preserved_match_data();
 

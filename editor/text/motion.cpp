@@ -37,7 +37,7 @@ static Lisp_Object move_by_characters(buffer* b, int count)
 
 // (forward-char &optional COUNT BUFFER)
 // Move point COUNT characters forward, or -COUNT backward.
-// At the edge of the accessible text it stops, and signals an error if
+// Stop at the limit of the accessible region; there, signal an error if
 // `signal-error-on-buffer-boundary' is non-nil.
 static Lisp_Object forward_char(Lisp_Object count, Lisp_Object buffer)
 {
@@ -54,7 +54,7 @@ static Lisp_Object backward_char(Lisp_Object count, Lisp_Object buffer)
 
 // (delete-char COUNT &optional KILLFLAG)
 // Delete COUNT characters after point, or -COUNT before it.
-// With KILLFLAG non-nil, kill them.
+// If KILLFLAG is non-nil, kill them.
 static Lisp_Object delete_char(Lisp_Object count_or_nil, Lisp_Object kill)
 {
     int count = count_argument(count_or_nil);
@@ -74,7 +74,7 @@ static Lisp_Object delete_char(Lisp_Object count_or_nil, Lisp_Object kill)
 
 // (delete-backward-char COUNT &optional KILLFLAG)
 // Delete COUNT characters before point, or -COUNT after it.
-// With KILLFLAG non-nil, kill them.
+// If KILLFLAG is non-nil, kill them.
 static Lisp_Object delete_backward_char(Lisp_Object count, Lisp_Object kill)
 {
     return delete_char(box_int(-count_argument(count)), kill);
@@ -91,7 +91,7 @@ static line_motion move_over_lines(buffer* b, int from, int count)
 {
     int missing;
     int position = scan_for_char(b, '\n', from, 0, count > 0 ? count : count - 1, &missing, true);
-    // The end of a last line without newline counts as a line too.
+    // The end of a last line without newline counts as the start of a line.
     bool is_line_end = count > 0 && position != from && position > b->begv_char &&
                        text_byte(b, position - 1) != '\n';
     if (missing > 0 && (count <= 0 || is_line_end))
@@ -100,10 +100,10 @@ static line_motion move_over_lines(buffer* b, int from, int count)
 }
 
 // (forward-line &optional COUNT BUFFER)
-// Move point to the beginning of the line COUNT lines below, or -COUNT above.
-// With COUNT 0, move to the beginning of this line. Return the number of
-// lines that were missing, negative if they were missing above. The end of a
-// last line without newline counts as the beginning of a line.
+// Move point to the start of the line COUNT lines below, or -COUNT above.
+// If COUNT is 0, move to the start of this line. Return the number of missing
+// lines, negative if they were missing above. The end of a last line without
+// newline counts as the start of a line.
 static Lisp_Object forward_line(Lisp_Object count_or_nil, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -169,7 +169,7 @@ constinit primitive motion_primitives[] = {
 };
 
 constinit forwarded_variable motion_variables[] = {
-    // *Non-nil lets `forward-char' signal an error at the edge of the buffer.
+    // *Non-nil means that `forward-char' signals an error at the limits of the buffer.
     {"signal-error-on-buffer-boundary", signal_error_on_buffer_boundary},
 };
 

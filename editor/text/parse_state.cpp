@@ -1,5 +1,4 @@
-// Reading program text forward: how deep it is nested, and whether in a string or comment, at some
-// position.
+// Parsing program text forward: the depth of nesting at a position, and whether it is in a string or comment.
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
@@ -43,11 +42,11 @@ int toplevel_form_start(buffer* b, int position)
 // ---- The parser
 
 namespace {
-// How far a reading has come.
+// The state of the parser at some position.
 struct reading {
     struct level {
-        int last = -1;     // where the last expression begins
-        int complete = -1; // and the last one that is complete
+        int last = -1;     // start of the last expression
+        int complete = -1; // start of the last complete expression
     };
     static constexpr int level_count = 100;
 
@@ -64,7 +63,7 @@ class parser : reading {
     const bool stop_before, comment_stop;
     level* inner = levels;
 
-    // These read on from `at'. False: the parse is over.
+    // These continue at `at'. They return false at the end of the parse.
 
     bool ends_quoted()
     {
@@ -229,7 +228,7 @@ public:
         inner = levels + level_index;
     }
 
-    // Null when the text behind could still change what was read last.
+    // Null if the following text could still change the meaning of the last characters.
     const reading* finished()
     {
         if (at != limit || state.quoted || text.is_quoted(at - 1))
@@ -261,17 +260,17 @@ public:
 };
 } // namespace
 
-// ---- Going on with the last reading
+// ---- Continuing the last parse
 
-// What tells how the text of a buffer is read.
+// Everything that determines how the text of a buffer is parsed.
 struct reading_rules {
     uint32_t buffer_uid;
     int begin;
     Lisp_Object syntax[2][256]; // the buffer's table and the standard one
 };
 
-// Whoever indents line after line asks about one place behind the other, each time from the same
-// beginning. So a reading is kept, and goes on while nothing before its end changes.
+// Indenting successive lines asks for one position after another, always from the same start. So the last
+// state is kept, and a later parse continues from it as long as the text before it is unchanged.
 static constinit struct {
     reading_rules rules;
     int modify_count, from;
@@ -290,7 +289,7 @@ void adjust_kept_reading_after_change(const buffer* b, int start)
 {
     if (kept.rules.buffer_uid != b->uid)
         return;
-    // Other buffers may have the same text, and nobody tells of changes there.
+    // Other buffers may share the text, and their changes are not reported here.
     if (start >= kept.last.at && b->text->modify_count - kept.modify_count <= 1)
         kept.modify_count = b->text->modify_count;
     else
@@ -310,7 +309,7 @@ parse_state parse_state_forward(buffer* b, int from, int end, int target_depth, 
         std::memcmp(&kept.rules, &rules, sizeof rules) == 0)
         parser.go_on_with(kept.last);
     state = parser.run();
-    // The quit check may have run Lisp.
+    // A quit check may have run Lisp.
     if (b->live() && b->text->modify_count == modify_count)
         if (const reading* last = parser.finished())
             kept = {rules, modify_count, from, *last};
@@ -349,16 +348,16 @@ static Lisp_Object state_to_lisp(const parse_state& state)
 }
 
 // (parse-partial-sexp FROM TO &optional TARGETDEPTH STOPBEFORE OLDSTATE COMMENTSTOP BUFFER)
-// Read the text from FROM to TO and return the syntactic state there.
-// Point moves to where the reading stopped. The state is
+// Parse the text from FROM to TO and return the syntactic state there.
+// Point moves to where the parse stopped. The state is
 //   (DEPTH LIST-START LAST-START STRING-END IN-COMMENT QUOTED MINIMUM-DEPTH COMMENT-STYLE)
 // DEPTH is the depth in parentheses, LIST-START the start of the innermost
-// list and LAST-START that of the last complete expression, or nil.
-// STRING-END is the character that ends the string it is in, or nil. QUOTED
-// is t behind an escape character, COMMENT-STYLE in a comment of the second
-// style. Reading stops at depth TARGETDEPTH, with STOPBEFORE at the start of
-// an expression, with COMMENTSTOP at the start of a comment. It begins in the
-// state OLDSTATE, a value of this function.
+// list and LAST-START that of the last complete expression, or nil. STRING-END
+// is the character that ends the current string, or nil. QUOTED is t after an
+// escape character, COMMENT-STYLE is t in a comment of the second style. The
+// parse stops at depth TARGETDEPTH; if STOPBEFORE is non-nil, at the start of an
+// expression; if COMMENTSTOP is non-nil, at the start of a comment. It starts in
+// the state OLDSTATE, a value of this function.
 static Lisp_Object parse_partial_sexp(Lisp_Object from, Lisp_Object to, Lisp_Object target_depth,
                                       Lisp_Object stop_before, Lisp_Object old_state,
                                       Lisp_Object comment_stop, Lisp_Object buffer)

@@ -1,5 +1,4 @@
-// Where point, the mark and the ends of the accessible region are, and what stands beside a
-// position.
+// Point, the mark, the limits of the accessible region, and the characters next to a position.
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
@@ -32,7 +31,7 @@ static Lisp_Object point(Lisp_Object buffer)
 
 // (point-marker &optional DONT-COPY-P BUFFER)
 // Return a new marker at point of BUFFER.
-// With DONT-COPY-P non-nil, return the marker that always stays at point.
+// If DONT-COPY-P is non-nil, return the marker that always stays at point.
 static Lisp_Object point_marker(Lisp_Object dont_copy, Lisp_Object buffer)
 {
     Lisp_Object marker = buffer_from_arg(buffer, true)->point_marker;
@@ -40,7 +39,7 @@ static Lisp_Object point_marker(Lisp_Object dont_copy, Lisp_Object buffer)
 }
 
 // (goto-char POSITION &optional BUFFER)
-// Move point to POSITION, an integer or a marker, but not out of the accessible region.
+// Move point to POSITION, an integer or a marker, or to the nearest limit of the accessible region.
 // Return POSITION.
 Lisp_Object goto_char(Lisp_Object position, Lisp_Object buffer)
 {
@@ -63,22 +62,22 @@ static Lisp_Object region_end_position(Lisp_Object buffer, bool first)
 }
 
 // (region-beginning &optional BUFFER)
-// Return the position of point or the mark, whichever comes first.
+// Return the position of point or the mark, whichever is smaller.
 static Lisp_Object region_beginning(Lisp_Object buffer)
 {
     return region_end_position(buffer, true);
 }
 
 // (region-end &optional BUFFER)
-// Return the position of point or the mark, whichever comes last.
+// Return the position of point or the mark, whichever is larger.
 static Lisp_Object region_end(Lisp_Object buffer)
 {
     return region_end_position(buffer, false);
 }
 
 // (mark-marker &optional INACTIVE-P BUFFER)
-// Return the mark of BUFFER, a marker that moves with it.
-// While `zquill-regions' is on and the region is not active, return nil
+// Return the mark of BUFFER, a marker that moves with the mark.
+// If `zquill-regions' is non-nil and the region is not active, return nil
 // unless INACTIVE-P is non-nil.
 static Lisp_Object mark_marker(Lisp_Object inactive, Lisp_Object buffer)
 {
@@ -103,7 +102,7 @@ Lisp_Object region_buffer_if_active()
     return zquill_region_active_p ? call_lisp_0(symbols.zquill_region_buffer) : nil;
 }
 
-// ---- The ends
+// ---- Limits
 
 // (buffer-size &optional BUFFER)
 // Return the number of characters in BUFFER, whether accessible or not.
@@ -147,9 +146,9 @@ static Lisp_Object point_max_marker(Lisp_Object buffer)
     return marker_at(b, b->zv_char);
 }
 
-// ---- What stands at a position
+// ---- Characters at a position
 
-// Both give -1 where there is no accessible character.
+// Both return -1 if there is no accessible character.
 static int byte_at(const buffer* b, int position)
 {
     return b->begv_char <= position && position < b->zv_char ? text_byte(b, position) : -1;
@@ -166,7 +165,7 @@ bool pos_at_line_start(const buffer* b, int position)
 }
 
 // (following-char &optional BUFFER)
-// Return the character after point, 0 at the end of the accessible region.
+// Return the character after point, or 0 at the end of the accessible region.
 static Lisp_Object following_char(Lisp_Object buffer)
 {
     const ::buffer* b = buffer_from_arg(buffer, true);
@@ -174,7 +173,7 @@ static Lisp_Object following_char(Lisp_Object buffer)
 }
 
 // (preceding-char &optional BUFFER)
-// Return the character before point, 0 at the beginning of the accessible region.
+// Return the character before point, or 0 at the beginning of the accessible region.
 static Lisp_Object preceding_char(Lisp_Object buffer)
 {
     const ::buffer* b = buffer_from_arg(buffer, true);
@@ -220,7 +219,7 @@ static int position_or_point(buffer* b, Lisp_Object position)
 }
 
 // (char-after &optional POS BUFFER)
-// Return the character at POS, by default point, or nil when there is none.
+// Return the character at POS (default: point), or nil if there is none.
 static Lisp_Object char_after(Lisp_Object position, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -228,7 +227,7 @@ static Lisp_Object char_after(Lisp_Object position, Lisp_Object buffer)
 }
 
 // (char-before &optional POS BUFFER)
-// Return the character before POS, by default point, or nil when there is none.
+// Return the character before POS (default: point), or nil if there is none.
 static Lisp_Object char_before(Lisp_Object position, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -260,14 +259,14 @@ constinit primitive point_primitives[] = {
 };
 
 constinit forwarded_variable point_variables[] = {
-    // *Non-nil highlights the region while it is active.
-    // Commands on the region may then refuse to work on one that is not.
+    // *Non-nil means that the region is highlighted while it is active.
+    // Commands on the region may then refuse to work on an inactive one.
     {"zquill-regions", zquill_regions},
     // Non-nil while the region is active.
     {"zquill-region-active-p", zquill_region_active_p},
-    // Non-nil after a command leaves the region active.
+    // Non-nil means that the running command leaves the region active.
     {"zquill-region-stays", zquill_region_stays},
-    // Non-nil when the last command moved point to a given position.
+    // Non-nil if the last command moved point to a given position.
     {"atomic-extent-goto-char-p", atomic_extent_goto_char_p},
 };
 

@@ -9,7 +9,7 @@
 #include <algorithm>
 
 struct position_bounds {
-    Lisp_Object object; // for the error
+    Lisp_Object object; // for the error message
     int low, high;
     int flags;
 };
@@ -86,7 +86,7 @@ void string_range_from_args(Lisp_Object string, Lisp_Object from, Lisp_Object to
     decode_range({string, 0, as_string(string).size, flags}, string_position, from, to, start, end);
 }
 
-// ---- Buffers and strings alike
+// ---- Buffers and strings
 
 int text_pos_from_arg(Lisp_Object object, Lisp_Object position, int flags)
 {

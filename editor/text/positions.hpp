@@ -1,4 +1,4 @@
-// Turning the position arguments of primitives, integers or markers, into checked positions.
+// Converting position arguments of primitives, integers or markers, to checked positions.
 #pragma once
 
 #include "core/object.hpp"
@@ -6,10 +6,10 @@
 struct buffer;
 
 enum position_flag {
-    position_whole_text = 0x1,   // not just the accessible region
-    position_nil_is_bound = 0x2, // a nil end of a range stands for the bound there
-    position_no_swap = 0x4,      // a start behind the end is an error
-    position_clamp = 0x8,        // what lies outside means the nearest bound
+    position_whole_text = 0x1,   // the whole text instead of the accessible region
+    position_nil_is_bound = 0x2, // nil as the start or end of a range means the limit there
+    position_no_swap = 0x4,      // signal an error if start > end
+    position_clamp = 0x8,        // move positions outside to the nearest limit
     position_outside_is_minus_1 = 0x10,
     position_negative_from_end = 0x20 // strings only
 };
@@ -21,7 +21,7 @@ int string_pos_from_arg(Lisp_Object string, Lisp_Object position, int flags);
 void string_range_from_args(Lisp_Object string, Lisp_Object from, Lisp_Object to, int* start,
                             int* end, int flags);
 
-// For primitives that work on a buffer or a string.
+// These accept a buffer or a string.
 int text_pos_from_arg(Lisp_Object object, Lisp_Object position, int flags);
 void text_range_from_args(Lisp_Object object, Lisp_Object from, Lisp_Object to, int* start,
                           int* end, int flags);

@@ -1,5 +1,5 @@
-// Regular expressions: a pattern is compiled to a byte program, which a backtracking matcher runs
-// over text where it lies.
+// Regular expressions. A pattern is compiled to a byte program, which a backtracking matcher runs directly on
+// the text.
 #pragma once
 
 #include "text/letters.hpp"
@@ -15,43 +15,43 @@ struct compiled_pattern {
     int32_t allocated;
     int32_t used;
     int32_t group_count;
-    bool first_match_only; // else the longest match counts
+    bool first_match_only; // else the longest match
     bool ignores_case;
-    bool whole_letters; // those outside of ASCII are one character each; else text is bytes
+    bool whole_letters; // each letter outside ASCII is one character; else text is bytes
     bool has_backrefs;
 
-    // What a match begins with: bit N of FASTMAP[BYTE] is set when BYTE may be the Nth one, of as
-    // many as every match has. SYNTAX_MAP adds bytes by their class.
+    // The possible first bytes of a match: bit N of FASTMAP[BYTE] is set if BYTE can be the Nth of
+    // FASTMAP_LENGTH bytes, which every match has. SYNTAX_MAP adds bytes by their syntax class.
     int32_t fastmap_length;
     unsigned char fastmap[256];
     unsigned char syntax_map[syntax_class_count];
     bool reads_syntax;
 
-    unsigned char translate[256]; // both sides are compared through it
+    unsigned char translate[256]; // applied to the pattern and the text
 
-    // Of the bytes that are characters by themselves.
+    // The limit of the bytes that are separate characters.
     int byte_end() const { return whole_letters ? 0x80 : 0x100; }
 };
 
-// Compiles REGEXP for what the pattern says of matches, case and letters. The result is null, or
-// what is wrong with it.
+// Compiles REGEXP with the settings for case, letters and matches in PATTERN. Returns null or an error
+// message.
 const char* compile_regexp_pattern(std::span<const unsigned char> regexp,
                                    compiled_pattern* pattern);
 
 void build_fastmap(compiled_pattern* pattern);
-// The longest text that is in every match, if it is easily found: in a long text it pays to look
+// The longest text that every match contains, if it is easy to determine. A search in a long text can check
 // first whether it occurs at all.
 std::span<const unsigned char> required_text(const compiled_pattern& pattern);
 
-// What a pattern is matched against: the accessible text of a buffer, a part of a string, or bytes.
-// Offsets count from its start.
+// The text to match: the accessible text of a buffer, a part of a string, or bytes. Offsets count from its
+// start.
 class searched_text {
     const unsigned char* bytes = nullptr;
     Lisp_Object string = nil;
-    int offset = 0, length = -1; // of the string or the bytes
+    int offset = 0, length = -1; // in the string or the bytes
 
 public:
-    buffer* owner; // its syntax table and point count in any case
+    buffer* owner; // the source of the syntax table and point in any case
     text_run first, second;
     Lisp_Object syntax_table;
     int point;
@@ -62,16 +62,16 @@ public:
 
     int size() const { return int(first.size() + second.size()); }
     text_runs between(int from, int to) const;
-    // Runs the Lisp that is due, which may change or move the text.
+    // Runs pending Lisp code, which may change or move the text.
     void let_lisp_run();
 
 private:
     void fetch();
 };
 
-// A place in the text and the contiguous bytes around it. Nothing beyond offset STOP is taken.
+// A place in the text and the contiguous bytes around it. STOP limits the text.
 class text_cursor {
-    const unsigned char* runs[2]; // moved so that an offset in the whole text is an index
+    const unsigned char* runs[2]; // adjusted so that offsets in the whole text are indices
     int boundary, stop;
 
 public:
@@ -85,7 +85,7 @@ public:
         bytes = runs[place >= boundary];
         limit = place >= boundary ? stop : std::min(boundary, stop);
     }
-    // Call it at the limit. False at the end.
+    // Call it at the limit. Returns false at the end of the text.
     bool enter_next_run()
     {
         if (offset == stop)
@@ -95,7 +95,7 @@ public:
     }
     unsigned char byte_at(int place) const { return runs[place >= boundary][place]; }
 
-    // Back to a byte that passes TEST, though not beyond LOWEST or the run of bytes.
+    // Moves back to a byte that satisfies TEST, but not before LOWEST or the start of the run.
     template <class Test> void retreat_to(int lowest, Test test)
     {
         if (offset == stop && offset > lowest)
@@ -116,30 +116,30 @@ public:
 };
 
 struct match_span {
-    int32_t start, end; // -1: the group took no part
+    int32_t start, end; // -1: the group did not take part
 };
 
 constexpr int no_match = -1;
-constexpr int match_overflow = -2; // there were too many ways left to try
+constexpr int match_overflow = -2; // too many alternatives were pending
 
-// One search. Nothing beyond offset STOP is matched.
+// One search. STOP limits the text.
 class regexp_search {
 public:
     regexp_search(compiled_pattern* pattern, searched_text& text, int stop, bool allow_quit = true);
 
-    // Where a match at START ends.
+    // The end of a match that starts at START.
     int match_at(int start);
-    // Where the first match begins, trying START and what lies from there to LAST.
+    // The start of the first match, trying START to LAST.
     int find(int start, int last);
-    // Of the match: all of it, then its groups.
+    // The whole match, followed by its groups.
     std::span<const match_span> groups() const { return {spans, size_t(pattern->group_count) + 1}; }
 
 private:
-    // A way left to try: to go on in the program at TARGET, with the text at any of the offsets
-    // from HIGH down to LOW. Or, TARGET being negative, what group ~TARGET was when it changed.
+    // A pending alternative: continue the program at TARGET, with the text at any offset from HIGH down to
+    // LOW. If TARGET is negative, the entry holds the previous value of group ~TARGET.
     struct way_back {
         int32_t target, low, high;
-        int32_t below; // the way left to try before this one
+        int32_t below; // the alternative to try after this one
     };
 
     int run_program(int start);
@@ -169,7 +169,7 @@ private:
     int stop;
     bool allow_quit;
 
-    const unsigned char* first_bytes; // as the pattern's fastmap
+    const unsigned char* first_bytes; // the same format as the pattern's fastmap
     unsigned char own_first_bytes[256];
 
     text_cursor at;
@@ -179,8 +179,8 @@ private:
 
     way_back* stack = first_stack;
     int capacity = first_capacity, top;
-    int newest;        // way to try; -1: there is none
-    int saved_at[256]; // where the stack may hold the value of a group
+    int newest;        // the next alternative to try; -1: none
+    int saved_at[256]; // where the stack may hold the value of each group
 
     static constexpr int first_capacity = 64;
     way_back first_stack[first_capacity];

@@ -1,16 +1,16 @@
-// What a regular expression's program tells about all of its matches: the bytes that they begin
-// with, and text that they hold.
+// Analysing a regular expression's program: the possible first bytes of its matches, and text that every
+// match contains.
 
 #include "text/regexp.hpp"
 #include "text/regexp_program.hpp"
 
 namespace {
-// Follows the program along all its ways at once, byte by byte.
+// Follows all paths of the program in parallel, byte by byte.
 class fastmap_builder {
     static constexpr int greatest_length = 4;
 
     struct state {
-        int place; // of an instruction that takes a byte next
+        int place; // of the next instruction that matches a byte
         int index; // in a literal or letter
     };
 
@@ -89,7 +89,7 @@ class fastmap_builder {
         }
     }
 
-    // What letters have at some place in their bytes, and whether that may be the last one, or not.
+    // The possible values of a byte in a letter, and whether it may be the last byte, or not the last one.
     struct letter_bytes {
         int first, last;
         bool may_end, may_go_on;
@@ -110,8 +110,8 @@ class fastmap_builder {
         return {(unsigned char)first[index], (unsigned char)last[index], ends, !ends};
     }
 
-    // A byte of a character that INSTRUCTION, at the place of S, takes. Returns whether it may be
-    // the last one.
+    // Adds the possible bytes at the place of S in a character that INSTRUCTION matches. Returns whether that
+    // byte may be the last one.
     bool take_character(const unsigned char* instruction, state s, unsigned char bit)
     {
         bool may_end = false, may_go_on = false;
@@ -191,7 +191,7 @@ void build_fastmap(compiled_pattern* pattern)
     fastmap_builder(*pattern).build();
 }
 
-// Whether the program can succeed without a look at the instruction at AVOIDED.
+// Whether the program can succeed without executing the instruction at AVOIDED.
 static bool can_avoid(const compiled_pattern& pattern, int avoided)
 {
     std::vector<bool> seen(size_t(pattern.used));
@@ -213,7 +213,7 @@ static bool can_avoid(const compiled_pattern& pattern, int avoided)
     return false;
 }
 
-// The longest text that is in every match, if it is easily found: in a long text it pays to look
+// The longest text that every match contains, if it is easy to determine. A search in a long text can check
 // first whether it occurs at all.
 std::span<const unsigned char> required_text(const compiled_pattern& pattern)
 {

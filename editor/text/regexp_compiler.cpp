@@ -1,7 +1,7 @@
 // Compiling regular expressions.
 //
-// An operator applies to what was written last, so the compiler inserts instructions in front of
-// code that is there already. Offsets inside of that code stay right.
+// An operator applies to the code written before it, so the compiler inserts instructions in front of
+// existing code. Offsets inside that code stay valid.
 
 #include "core/allocate.hpp"
 #include "text/regexp.hpp"
@@ -12,26 +12,26 @@
 
 namespace {
 constexpr size_t largest_program = 65536;
-constexpr int last_group = 255; // to have a register
+constexpr int last_group = 255; // the last one with a register
 
 constexpr char too_big[] = "Regular expression too big";
 
 struct open_group {
     int number;
     int start;
-    int alternative, pending_jump; // of the text around it
+    int alternative, pending_jump; // of the surrounding text
 };
 
 class regexp_compiler {
     const unsigned char *at, *end;
-    const compiled_pattern& pattern; // what it says of case and letters
+    const compiled_pattern& pattern; // for the settings of case and letters
     const unsigned char* translate = pattern.translate;
     std::vector<unsigned char> program;
     std::vector<open_group> open_groups;
-    int alternative = 0;   // where the current one begins
+    int alternative = 0;   // the start of the current one
     int pending_jump = -1; // at the end of the previous one
-    int item = -1;         // what an operator applies to
-    int literal = -1;      // the last one, if it may still be extended or split
+    int item = -1;         // the start of the code to which an operator applies
+    int literal = -1;      // the last one, if it can still be extended or split
     bool offset_overflow = false;
 
     int size() const { return int(program.size()); }
@@ -70,7 +70,7 @@ class regexp_compiler {
         item = literal;
     }
 
-    // An operator behind a literal means its last byte.
+    // An operator after a literal applies only to its last byte.
     void split_literal()
     {
         int count = program[literal + 1];
@@ -81,7 +81,7 @@ class regexp_compiler {
         insert(item, {rx_literal, 1});
     }
 
-    // When the item is a group of alternatives that take one byte each: these, one behind another.
+    // If the item is a group whose alternatives match one byte each: the code of these, one after another.
     std::vector<unsigned char> group_of_bytes() const
     {
         int place = item, end = size() - 2;
@@ -105,7 +105,7 @@ class regexp_compiler {
         return {};
     }
 
-    // The group is what the last byte was, and nothing when there was none.
+    // The group's value is the last byte, or nothing if there was none.
     void repeat_group_of_bytes(const std::vector<unsigned char>& alternatives, bool allow_none)
     {
         unsigned char group = program[item + 1];
@@ -145,7 +145,7 @@ class regexp_compiler {
         set_jump(item, size());
     }
 
-    // A row of operators counts as one.
+    // Several successive operators count as one.
     void compile_operator(unsigned char first)
     {
         bool allow_none = first != '+', allow_many = first != '?';
@@ -160,10 +160,10 @@ class regexp_compiler {
 
     struct character_set {
         unsigned char map[32] = {};          // of bytes
-        std::vector<character_range> others; // outside of ASCII, where whole letters count
+        std::vector<character_range> others; // ranges outside ASCII, if whole letters count
     };
 
-    // Where text is bytes, the code is the byte.
+    // In texts of bytes, the code is the byte.
     char32_t take_character()
     {
         character c{1, *at};
@@ -173,7 +173,7 @@ class regexp_compiler {
         return c.code;
     }
 
-    // The other case of the letters between FIRST and LAST, where it is not there, too.
+    // Adds the other case of the letters from FIRST to LAST, unless it is in that range.
     static void add_other_case(std::vector<character_range>& ranges, char32_t first, char32_t last)
     {
         constexpr char32_t last_with_case = 0x1e943;
@@ -242,8 +242,8 @@ class regexp_compiler {
         return add_set(complement ? rx_not_set : rx_set, set);
     }
 
-    // The character whose first byte was just taken stands for itself. Outside of ASCII it is a
-    // set, so that it can have two cases, and operators apply to all of it.
+    // The character whose first byte was just read matches itself. Outside ASCII it becomes a set, so that it
+    // can have two cases, and operators apply to the whole character.
     const char* compile_character()
     {
         --at;
@@ -423,9 +423,9 @@ class regexp_compiler {
         return compile_character();
     }
 
-    // ---- What the matcher need not try
+    // ---- Avoiding useless attempts of the matcher
 
-    // What depends on a syntax table may be any byte.
+    // An instruction that depends on a syntax table may match any byte.
     std::bitset<256> bytes_taken(const unsigned char* instruction) const
     {
         std::bitset<256> bytes;
@@ -447,7 +447,7 @@ class regexp_compiler {
         return place;
     }
 
-    // Whether NEXT can only match where the repetition of another instruction could not go on.
+    // Whether NEXT can match only where REPEATED cannot match again.
     bool ends_repetition(const unsigned char* next, const unsigned char* repeated) const
     {
         if (*next == rx_succeed)

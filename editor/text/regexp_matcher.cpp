@@ -1,7 +1,7 @@
-// Running a regular expression's program at one place of the text.
+// Running a regular expression's program at one position in the text.
 //
-// What is left to try stands on a stack of its own. A repetition of a single byte takes one entry
-// there, however long it is. The size of the stack is what ends patterns that run away.
+// Pending alternatives are on a separate stack. The repetition of a single byte takes one entry, however long
+// it is. The limit of the stack's size ends runaway patterns.
 
 #include "text/regexp.hpp"
 #include "text/regexp_program.hpp"
@@ -32,13 +32,13 @@ text_cursor::text_cursor(const searched_text& text, int stop)
         runs[1] -= boundary;
 }
 
-// In a search by letters.
+// For searches by letters.
 character regexp_search::character_at(int offset) const
 {
     return ::character_at(offset, text.size(), [this](int place) { return at.byte_at(place); });
 }
 
-// Where the character begins that has the byte at OFFSET, and where the one ends that begins there.
+// The start of the character that contains OFFSET, and the end of the one that starts there.
 int regexp_search::character_start(int offset) const
 {
     if (!pattern->whole_letters || offset == text.size() || at.byte_at(offset) < 0x80)
@@ -52,7 +52,7 @@ int regexp_search::character_end(int offset) const
            (pattern->whole_letters && offset < text.size() ? character_at(offset).bytes : 1);
 }
 
-// The one at the cursor, which is outside of ASCII, if it passes TEST.
+// Matches the character at the cursor, which is outside ASCII, if it passes TEST.
 template <class Test> bool regexp_search::take_letter(Test test)
 {
     auto [bytes, code] = character_at(at.offset);
@@ -93,7 +93,7 @@ bool regexp_search::take_group(match_span group)
     return true;
 }
 
-// Of the characters from START on that INSTRUCTION takes.
+// The end of the run of characters from START that INSTRUCTION matches.
 int regexp_search::end_of_run(int start, const unsigned char* instruction)
 {
     at.move_to(start);
@@ -162,7 +162,7 @@ bool regexp_search::push(way_back entry)
     return true;
 }
 
-// Before GROUP changes. Once is enough for each way left to try.
+// Called before GROUP changes. One saved value is enough for each pending alternative.
 bool regexp_search::save_group(int group)
 {
     int saved = saved_at[group];
@@ -172,7 +172,7 @@ bool regexp_search::save_group(int group)
     return push({~group, spans[group].start, spans[group].end, 0});
 }
 
-// The groups become again what they were before the iteration of a loop whose entry that is.
+// Restores the groups to their values before the iteration of a loop with that entry.
 bool regexp_search::restore_groups(int iteration)
 {
     for (int i = top - 1; i > iteration; --i) {
@@ -186,7 +186,7 @@ bool regexp_search::restore_groups(int iteration)
     return true;
 }
 
-// To the newest way left to try.
+// Continues with the newest pending alternative.
 bool regexp_search::go_back()
 {
     while (top > 0) {
@@ -224,15 +224,15 @@ bool regexp_search::go_back()
 
 // ---- The program
 
-// At the end of a loop's body.
+// Called at the end of a loop's body.
 bool regexp_search::end_iteration()
 {
     int behind = place + jump_size, iteration = newest;
     while (stack[iteration].target != behind)
         iteration = stack[iteration].below;
     if (stack[iteration].low == at.offset) {
-        // It matched nothing, so the loop would never end. A group that matched something in an
-        // earlier iteration keeps that.
+        // It matched nothing, so the loop would never end. A group that matched something in an earlier
+        // iteration keeps that.
         stack[iteration].high = at.offset - 1;
         place = behind;
         int first = iteration + 1;
@@ -331,7 +331,7 @@ int regexp_search::run_program(int start)
             break;
         case rx_try:
         case rx_enter: {
-            // The entry of a loop also tells where its iteration began.
+            // The entry of a loop also records where its iteration started.
             int highest = *instruction == rx_try ? at.offset : at.offset - 1;
             pushed = push({jump_target(pattern->program, place), at.offset, highest, newest});
             place += jump_size;

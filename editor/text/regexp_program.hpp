@@ -1,33 +1,32 @@
-// The byte programs that regular expressions are compiled to: what the compiler writes and the
-// matcher and the map of first bytes read.
+// The byte programs for regular expressions. The compiler writes them; the matcher and the analysis of first
+// bytes read them.
 //
-// Where whole letters count, what takes one byte takes one character. Literals have only ASCII then.
+// With whole_letters, an instruction for one byte takes one character, and literals contain only ASCII.
 #pragma once
 
 #include "text/syntax.hpp"
 
-// An operand is one byte, but for offsets: these have 16 bits, low byte first, and count from the
-// byte behind them.
+// Operands are one byte. Only offsets have 16 bits, low byte first, and count from the byte after them.
 enum regexp_operation : unsigned char {
     rx_succeed, // the end of every program
 
-    // These take one byte of text (takes_one_byte).
-    rx_any,           // all but a newline
+    // These match one byte of text (takes_one_byte).
+    rx_any,           // any byte except a newline
     rx_set,           // LENGTH, COUNT, a bitmap of LENGTH bytes, and COUNT ranges of letters
     rx_not_set,       // the same
     rx_word_char,     //
     rx_not_word_char, //
     rx_syntax,        // CLASS
     rx_not_syntax,    // CLASS
-    rx_either,        // LENGTH, then so many bytes of such instructions, one of which takes it
-    rx_literal,       // COUNT, then so many bytes
+    rx_either,        // LENGTH, then LENGTH bytes of such instructions, one of which matches
+    rx_literal,       // COUNT, then COUNT bytes
 
-    rx_backref,     // GROUP: the text that it matched
+    rx_backref,     // GROUP: the text it matched
     rx_group_start, // GROUP
     rx_group_end,   // GROUP
-    rx_group_byte,  // GROUP: it matched the byte before
+    rx_group_byte,  // GROUP: it matched the previous byte
 
-    // Conditions on the place in the text.
+    // Conditions for the position in the text.
     rx_line_start,
     rx_line_end,
     rx_text_start,
@@ -38,28 +37,28 @@ enum regexp_operation : unsigned char {
     rx_not_word_boundary,
     rx_at_point,
 
-    rx_jump,  // OFFSET
-    rx_try,   // OFFSET: go on here; when that fails, at the target
-    rx_enter, // OFFSET behind the loop, which has to be gone through once
-    rx_loop,  // OFFSET back to the loop's body: go through it again; when that fails, go on here
-    rx_last_loop, // the same, where all that follows is sure to match
+    rx_jump,      // OFFSET
+    rx_try,       // OFFSET: continue here; if that fails, at the target
+    rx_enter,     // OFFSET to the end of the loop, whose body must match once
+    rx_loop,      // OFFSET back to the loop's body: repeat it; if that fails, continue here
+    rx_last_loop, // the same, if everything that follows is certain to match
 
-    // MINIMUM (0 or 1), then an instruction that takes one byte: as often as possible.
-    rx_repeat,     // when what follows fails, less often
-    rx_repeat_all, // never less often, since what follows cannot match then
+    // MINIMUM (0 or 1), then an instruction that matches one byte: repeat it as often as possible.
+    rx_repeat,     // if what follows fails, less often
+    rx_repeat_all, // never less often, since what follows could not match then
 };
 
 constexpr int jump_size = 3;
-constexpr int range_size = 6; // the codes of its first and last character, of 3 bytes each
+constexpr int range_size = 6; // the codes of its first and last character, 3 bytes each
 
-// Of a literal only when it has a single one.
+// True for a literal only if it has one byte.
 inline bool takes_one_byte(const unsigned char* instruction)
 {
     return rx_any <= *instruction && *instruction <= rx_literal &&
            (*instruction != rx_literal || instruction[1] == 1);
 }
 
-// Of one that takes a character, where whole letters count: whether that may be outside of ASCII.
+// INSTRUCTION matches one character. With whole_letters, whether that may be outside ASCII.
 inline bool may_take_letter(const unsigned char* instruction)
 {
     return *instruction != rx_literal && (*instruction != rx_set || instruction[2] > 0);
@@ -109,7 +108,7 @@ struct character_range {
     char32_t first, last;
     bool has(char32_t code) const { return first <= code && code <= last; }
 };
-// Number INDEX of the set that INSTRUCTION has.
+// The range with number INDEX in the set INSTRUCTION.
 inline character_range range_of_set(const unsigned char* instruction, int index)
 {
     const unsigned char* at = instruction + 3 + instruction[1] + range_size * index;
@@ -119,13 +118,13 @@ inline character_range range_of_set(const unsigned char* instruction, int index)
     return {code(at), code(at + 3)};
 }
 
-// Whether INSTRUCTION takes C: a byte, or the code of a letter outside of ASCII.
+// Whether INSTRUCTION matches C: a byte, or the code of a letter outside ASCII.
 template <class Character>
 bool takes(const unsigned char* instruction, const unsigned char* translate,
            Lisp_Object syntax_table, Character c);
 
-// Calls USE with the test that INSTRUCTION, which takes one character, makes of it. Literals and
-// sets hold translated bytes; only the syntax tests read the syntax table.
+// Calls USE with the test for INSTRUCTION, which matches one character. Literals and sets contain translated
+// bytes; only the syntax tests read the syntax table.
 template <class Use>
 auto with_test(const unsigned char* instruction, const unsigned char* translate,
                Lisp_Object syntax_table, Use use)

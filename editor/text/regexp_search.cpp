@@ -1,5 +1,5 @@
-// Looking for the place where a regular expression matches: what is searched, which bytes a match
-// can begin with, and the way from one possible start to the next.
+// Finding a match for a regular expression: the text to search, the possible first bytes, and finding the
+// next possible start.
 
 #include "text/regexp.hpp"
 #include "text/regexp_program.hpp"
@@ -79,8 +79,8 @@ regexp_search::regexp_search(compiled_pattern* pattern, searched_text& text, int
 {
 }
 
-// Other searches reuse the pattern's place in the cache, so this one goes on with a copy. False
-// when the text is elsewhere now.
+// Other searches may reuse the pattern's place in the cache, so this one continues with a copy. Returns false
+// if the text has moved.
 bool regexp_search::let_lisp_run()
 {
     if (pattern != &kept_pattern) {
@@ -98,7 +98,7 @@ bool regexp_search::let_lisp_run()
     return same(first, text.first) && same(second, text.second);
 }
 
-// The pattern's map for the syntax table in force.
+// Selects the pattern's map for the current syntax table.
 void regexp_search::prepare_first_bytes()
 {
     first_bytes = pattern->fastmap;
@@ -111,7 +111,7 @@ void regexp_search::prepare_first_bytes()
     first_bytes = own_first_bytes;
 }
 
-// The first offset from FROM to LAST where a line begins, or LAST + 1.
+// The first offset from FROM to LAST at which a line starts, or LAST + 1.
 int regexp_search::next_line(int from, int last) const
 {
     if (from == 0)
@@ -126,13 +126,13 @@ int regexp_search::next_line(int from, int last) const
     return last + 1;
 }
 
-// The first offset from FROM to LAST where a match may begin, or LAST + 1.
+// The first offset from FROM to LAST at which a match may start, or LAST + 1.
 int regexp_search::next_start(int from, int last) const
 {
     const int length = pattern->fastmap_length;
     if (length == 0)
         return from;
-    // Bit N: the last N + 1 bytes may begin a match.
+    // Bit N: a match may start with the last N + 1 bytes.
     unsigned fitting = 0;
     const unsigned complete = 1U << (length - 1);
     const unsigned char* map = first_bytes;
@@ -168,7 +168,7 @@ int regexp_search::previous_start(int from, int last) const
     return last - 1;
 }
 
-// The repetition of one byte that begins at PLACE, maybe within a group and maybe of no byte; or null.
+// The repetition of one byte that starts at PLACE, or null. It may be in a group or optional.
 static const unsigned char* run_at(const unsigned char* program, int place)
 {
     auto is_run = [](int operation) {
@@ -197,8 +197,8 @@ int regexp_search::find(int start, int last)
     const unsigned char* run =
         forward && !pattern->has_backrefs ? run_at(pattern->program, first) : nullptr;
 
-    // In a long text, and when many places only looked like matches, it pays to ask whether text that
-    // every match holds occurs at all.
+    // In a long text, or after many failed attempts, check first whether text that every match contains
+    // occurs at all.
     std::optional<literal_pattern> required;
     int required_at = -1;
     bool may_require = forward;
@@ -233,7 +233,7 @@ int regexp_search::find(int start, int last)
         int end = is_within_letter ? no_match : match_at(start);
         if (end != no_match)
             return end == match_overflow ? end : start;
-        // From a later place in the same run of bytes it would go the same ways.
+        // From a later place in the same run of bytes, the match would fail in the same way.
         if (run && !is_within_letter && start <= text.size())
             start = end_of_run(start, run + 2);
         start = forward ? character_end(start) : start - 1;

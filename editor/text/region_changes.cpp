@@ -1,5 +1,5 @@
-// Commands that rewrite a region in place: characters replaced by others, two regions exchanged.
-// What they change is one change for the hooks, which may shorten the text meanwhile.
+// Changing a region in place: replacing characters, and exchanging two regions. Hooks see a single change;
+// they may shorten the text.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -17,8 +17,8 @@
 
 #include <algorithm>
 
-// Calls REPLACE with each run of bytes in [FROM, TO) for which IS_AFFECTED holds, as one change for
-// the hooks. These may shorten the text.
+// Calls REPLACE with each run of bytes in [FROM, TO) for which IS_AFFECTED is true. Hooks see a single
+// change; they may shorten the text.
 template <class Affected, class Replace>
 static void replace_runs(buffer* b, int from, int to, Affected is_affected, Replace replace)
 {
@@ -55,9 +55,9 @@ static Lisp_Object restore_file_name(Lisp_Object saved)
 }
 
 // (subst-char-in-region START END FROMCHAR TOCHAR &optional NOUNDO)
-// Replace every FROMCHAR between START and END by TOCHAR.
-// With NOUNDO non-nil, record nothing for undo and leave the buffer as
-// modified as it was.
+// Replace every FROMCHAR between START and END with TOCHAR.
+// If NOUNDO is non-nil, record no undo information and do not mark the buffer as
+// modified.
 static Lisp_Object subst_char_in_region(Lisp_Object start, Lisp_Object end, Lisp_Object old_char,
                                         Lisp_Object new_char, Lisp_Object no_undo)
 {
@@ -90,8 +90,8 @@ static Lisp_Object subst_char_in_region(Lisp_Object start, Lisp_Object end, Lisp
 }
 
 // (translate-region START END TABLE)
-// Replace each character between START and END by the one at its index in the string TABLE.
-// Those beyond its end stay. Return the number of characters changed.
+// Replace each character between START and END with the one at its index in the string TABLE.
+// Characters beyond the end of TABLE stay. Return the number of changes.
 static Lisp_Object translate_region(Lisp_Object start, Lisp_Object end, Lisp_Object table)
 {
     buffer* b = current_buffer_record;
@@ -114,8 +114,8 @@ static Lisp_Object translate_region(Lisp_Object start, Lisp_Object end, Lisp_Obj
 }
 
 // (transpose-regions START1 END1 START2 END2 &optional LEAVE-MARKERS)
-// Exchange the text between START1 and END1 with the one between START2 and END2.
-// The second one has to come after the first.
+// Exchange the text between START1 and END1 with that between START2 and END2.
+// The second region must follow the first.
 static Lisp_Object transpose_regions(Lisp_Object start_1, Lisp_Object end_1, Lisp_Object start_2,
                                      Lisp_Object end_2, Lisp_Object)
 {
@@ -127,12 +127,12 @@ static Lisp_Object transpose_regions(Lisp_Object start_1, Lisp_Object end_1, Lis
         signal_error_formatted("transposed regions not properly ordered");
     if (from_1 == to_1 || from_2 == to_2)
         signal_error_formatted("transposed region may not be of length 0");
-    // Half of the work would lose text.
+    // Check both first: an exchange that stops halfway would lose text.
     check_buffer_modifiable(b, from_1, to_1);
     check_buffer_modifiable(b, from_2, to_2);
     Lisp_Object first = buffer_range_to_string(b, from_1, to_1 - from_1), second = nil;
     gc_protect guard(first, second);
-    // The functions of extents that are copied may have shortened the text.
+    // Copying the text may have run extents' functions, which can shorten it.
     if (!b->live() || to_2 > b->text->end_char)
         return nil;
     second = buffer_range_to_string(b, from_2, to_2 - from_2);

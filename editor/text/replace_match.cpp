@@ -1,5 +1,4 @@
-// `replace-match'. The new text is put together and gets its case as a string, whatever it
-// replaces: so nothing is changed before all of it is known.
+// `replace-match'. The new text is composed as a string, including its case, before anything is changed.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -16,8 +15,7 @@
 #include <vector>
 
 namespace {
-// Where the match is: in a string, or with STRING nil in the buffer. The buffer's tables count in
-// any case.
+// The match is in a string, or if STRING is nil in the buffer. In both cases, the buffer's tables apply.
 struct matched_text {
     buffer* b;
     Lisp_Object string;
@@ -38,7 +36,7 @@ struct matched_text {
                          size_t(end - start)),
                 {}};
     }
-    // Copying may run Lisp, so the text is not what it was in every case.
+    // Copying may run Lisp that changes the text, so the range is checked first.
     Lisp_Object copy_of(match_span span) const
     {
         if (!b->live() || !is_valid(span))
@@ -48,17 +46,16 @@ struct matched_text {
     }
 };
 
-// From POSITION in the new text on, up to the next one: U, L, E; or for one character: u, l.
+// Applies from POSITION in the new text: U, L, E up to the next one; u, l to one character.
 struct case_escape {
     int position;
     char letter;
 };
 } // namespace
 
-// ---- Putting the new text together
+// ---- Composing the new text
 
-// Puts what the escapes in SOURCE mean in their place, but for those that change the case: they
-// are taken out and listed.
+// Replaces the escapes in SOURCE with their meaning. Those that change the case are removed and listed.
 static Lisp_Object expand_escapes(Lisp_Object source, const matched_text& match,
                                   std::vector<case_escape>& case_escapes)
 {
@@ -86,7 +83,7 @@ static Lisp_Object expand_escapes(Lisp_Object source, const matched_text& match,
         bool is_case = letter && std::strchr("ULEul", letter);
         bool took_part = is_group && match.groups[size_t(group)].start >= 0;
         if (in_string && !took_part && !is_case && letter != '\\') {
-            ++at; // not an escape there
+            ++at; // not an escape in that case
             continue;
         }
         copy_until(at);
@@ -105,7 +102,7 @@ static Lisp_Object expand_escapes(Lisp_Object source, const matched_text& match,
 
 enum class case_action { none, all_caps, capitalize_initials };
 
-// What the case of the replaced text asks for.
+// The case action that the replaced text requires.
 static case_action case_action_for(const matched_text& match)
 {
     bool some_lower = false, some_upper = false, several_letters = false, initial_not_upper = false;
@@ -131,7 +128,7 @@ static case_action case_action_for(const matched_text& match)
     return some_upper ? case_action::all_caps : case_action::none;
 }
 
-// At one place, the mode is for what follows the single character: \u\L and \L\u both capitalize.
+// If several are at one position, U and L apply after the single character: \u\L and \L\u both capitalize.
 static void apply_case_escapes(Lisp_Object text, const std::vector<case_escape>& escapes,
                                const buffer* b)
 {
@@ -188,13 +185,13 @@ static matched_text last_match(Lisp_Object string, Lisp_Object string_buffer)
 }
 
 // (replace-match NEWTEXT &optional FIXEDCASE LITERAL STRING STRBUFFER)
-// Replace the text that the last search matched by NEWTEXT, and leave point behind it.
-// Unless FIXEDCASE is non-nil, NEWTEXT gets capital letters as the replaced
-// text had them: all, or the first of each word. Unless LITERAL is non-nil,
-// these have a meaning in NEWTEXT:
+// Replace the last search's match with NEWTEXT, and leave point after it.
+// Unless FIXEDCASE is non-nil, adapt the case of NEWTEXT to the replaced text:
+// all capitals, or capitalized words. Unless LITERAL is non-nil, these have a
+// meaning in NEWTEXT:
 //   \& the whole match; \N what the Nth \(...\) matched; \\ a backslash;
 //   \u, \l the next character in upper or lower case;
-//   \U, \L all that follows in upper or lower case, up to \E.
+//   \U, \L the following text in upper or lower case, up to \E.
 // If the last search was in a string, STRING must be that string; the result
 // is a copy with the match replaced. Case and syntax are then those of
 // STRBUFFER.
@@ -211,7 +208,7 @@ static Lisp_Object replace_match(Lisp_Object new_text, Lisp_Object fixed_case, L
     std::vector<case_escape> case_escapes;
     if (literal == nil)
         text = expand_escapes(new_text, match, case_escapes);
-    if (!match.b->live()) // functions of copied extents may have killed it
+    if (!match.b->live()) // copying text may have killed it
         return nil;
     if (action == case_action::all_caps)
         text = upcase(text, buffer);

@@ -1,4 +1,4 @@
-// Looking for the next byte with some property, over the contiguous runs of a buffer's text.
+// Finding the next byte with some property in the contiguous runs of a buffer's text.
 #pragma once
 
 #include "text/text.hpp"
@@ -16,7 +16,7 @@ template <class Property> int first_with(const buffer* b, int from, int to, Prop
     return to;
 }
 
-// The position behind the last such byte in [from, to), or FROM.
+// The position after the last such byte in [from, to), or FROM.
 template <class Property> int behind_last_with(const buffer* b, int from, int to, Property has)
 {
     auto [first, second] = runs_between(b, from, to);

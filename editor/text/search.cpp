@@ -47,7 +47,7 @@ constexpr int cache_size = 5;
 static pattern_cache_entry pattern_cache[cache_size];
 static pattern_cache_entry* most_recent_first[cache_size];
 
-// TRANSLATE is null or a case table's string, which the collector may move: entries have a copy.
+// TRANSLATE is null or a case table's string. The collector may move that, so entries have a copy.
 static compiled_pattern* cached_regexp_compile(Lisp_Object regexp, const unsigned char* translate,
                                                match_choice choice,
                                                errb_mode behaviour = errb_mode::signal)
@@ -163,10 +163,10 @@ static Lisp_Object string_match_either(Lisp_Object regexp, Lisp_Object string, L
 }
 
 // (string-match REGEXP STRING &optional START BUFFER)
-// Return the index in STRING where the first match of REGEXP begins, or nil.
-// The search begins at index START, a negative one counting from the end.
-// This changes the match data. The case table, `case-fold-search' and the
-// syntax table are those of BUFFER.
+// Return the index in STRING where the first match of REGEXP starts, or nil.
+// Start the search at index START; a negative one counts from the end. This
+// changes the match data. The case table, `case-fold-search' and the syntax
+// table are those of BUFFER.
 Lisp_Object string_match(Lisp_Object regexp, Lisp_Object string, Lisp_Object start,
                          Lisp_Object buffer)
 {
@@ -174,8 +174,8 @@ Lisp_Object string_match(Lisp_Object regexp, Lisp_Object string, Lisp_Object sta
 }
 
 // (posix-string-match REGEXP STRING &optional START BUFFER)
-// Return the index in STRING where the first match of REGEXP begins, or nil.
-// This is `string-match', but that it finds the longest match there.
+// Return the index in STRING where the first match of REGEXP starts, or nil.
+// Unlike `string-match', find the longest match there.
 static Lisp_Object posix_string_match(Lisp_Object regexp, Lisp_Object string, Lisp_Object start,
                                       Lisp_Object buffer)
 {
@@ -208,8 +208,8 @@ int regexp_match_lisp_string(Lisp_Object regexp, Lisp_Object string)
 
 // ---- Searching buffers
 
-// What all of them do: the position behind the COUNT-th match from POSITION to BOUND, in the
-// direction of the search, or 0 when there are fewer.
+// The common part of all searches. The result is the far end of the COUNT-th match from POSITION to BOUND, or
+// 0 if there are fewer.
 struct buffer_search {
     buffer* b;
     int position, bound;
@@ -246,7 +246,7 @@ static int search_for_regexp(const buffer_search& s, Lisp_Object regexp, match_c
     return position;
 }
 
-// A regexp that can only match itself, but for backslashes.
+// Whether REGEXP matches only itself, apart from backslashes.
 static bool is_plain_text(std::span<const unsigned char> regexp)
 {
     for (size_t i = 0; i < regexp.size(); ++i) {
@@ -278,7 +278,7 @@ static void append_quoted(std::string& regexp, std::string_view text)
     }
 }
 
-// A regexp for the words of STRING with anything but words between them.
+// A regexp for the words of STRING, separated by anything except words.
 static Lisp_Object word_search_regexp(Lisp_Object string, const buffer* b)
 {
     std::string regexp;
@@ -308,8 +308,8 @@ static Lisp_Object quoted(Lisp_Object string)
     return string_from_bytes(regexp.data(), int(regexp.size()));
 }
 
-// Regexps take letters outside of ASCII as a whole, and in either case. There each takes 15 bytes,
-// for which a regexp has no room in long texts: these are found as they are.
+// Regexps match whole letters outside ASCII, in either case. But each one takes 15 bytes of the program,
+// which is too much for long texts: these are searched as bytes.
 static bool has_whole_letters(std::span<const unsigned char> text)
 {
     constexpr size_t long_text = 4096;
@@ -363,7 +363,7 @@ static Lisp_Object search_command(Lisp_Object string, Lisp_Object bound, Lisp_Ob
         signal_condition_noreturn(symbols.search_failed, list_of_one(string));
     if (!b->live() || (position == 0 && no_error == t))
         return nil;
-    // The buffer may have become smaller.
+    // The buffer may have shrunk.
     move_buffer_point(b, std::clamp(position ? position : limit, b->begv_char, b->zv_char));
     return position ? box_int(position) : nil;
 }
@@ -392,51 +392,51 @@ constinit primitive search_primitives[] = {
     {"posix-string-match", posix_string_match, required(2)},
     // (search-forward STRING &optional BOUND NOERROR COUNT BUFFER)
     // Search forward from point for STRING.
-    // Set point to the end of what was found, and return that. A match must not
-    // extend beyond BOUND. When nothing is found, signal an error; if NOERROR is
-    // t, return nil instead, and if it is neither nil nor t, also move to the
-    // bound. COUNT means that many occurrences; a negative one searches backward.
-    // This changes the match data.
+    // Set point to the end of the match, and return that position. The match must
+    // not extend beyond BOUND. If there is no match, signal an error; if NOERROR is
+    // t, return nil instead; if it is neither nil nor t, also move to the bound.
+    // COUNT is the number of the match to find; if negative, search backward. This
+    // changes the match data.
     {"search-forward", search<1, search_kind::text>, required(1), interactive("sSearch: ")},
     // (search-backward STRING &optional BOUND NOERROR COUNT BUFFER)
     // Search backward from point for STRING.
-    // Set point to the beginning of what was found, and return that. For the
-    // other arguments see `search-forward'.
+    // Set point to the start of the match, and return that position. For the other
+    // arguments, see `search-forward'.
     {"search-backward", search<-1, search_kind::text>, required(1),
      interactive("sSearch backward: ")},
     // (word-search-forward STRING &optional BOUND NOERROR COUNT BUFFER)
-    // Search forward from point for the words of STRING, whatever punctuation is between them.
-    // Set point to the end of what was found, and return that. For the other
-    // arguments see `search-forward'.
+    // Search forward from point for the words of STRING, with any punctuation between them.
+    // Set point to the end of the match, and return that position. For the other
+    // arguments, see `search-forward'.
     {"word-search-forward", search<1, search_kind::words>, required(1),
      interactive("sWord search: ")},
     // (word-search-backward STRING &optional BOUND NOERROR COUNT BUFFER)
-    // Search backward from point for the words of STRING, whatever punctuation is between them.
-    // Set point to the beginning of what was found, and return that. For the
-    // other arguments see `search-forward'.
+    // Search backward from point for the words of STRING, with any punctuation between them.
+    // Set point to the start of the match, and return that position. For the other
+    // arguments, see `search-forward'.
     {"word-search-backward", search<-1, search_kind::words>, required(1),
      interactive("sWord search backward: ")},
     // (re-search-forward REGEXP &optional BOUND NOERROR COUNT BUFFER)
     // Search forward from point for a match of REGEXP.
-    // Set point to its end, and return that. For the other arguments see
+    // Set point to its end, and return that position. For the other arguments, see
     // `search-forward'.
     {"re-search-forward", search<1, search_kind::regexp>, required(1), interactive("sRE search: ")},
     // (re-search-backward REGEXP &optional BOUND NOERROR COUNT BUFFER)
     // Search backward from point for a match of REGEXP.
-    // That is the nearest place where one begins that does not extend beyond
-    // point. Set point to its beginning, and return that. For the other arguments
-    // see `search-forward'.
+    // Find the nearest start of a match that does not extend beyond point. Set point
+    // to it, and return that position. For the other arguments, see
+    // `search-forward'.
     {"re-search-backward", search<-1, search_kind::regexp>, required(1),
      interactive("sRE search backward: ")},
     // (posix-search-forward REGEXP &optional BOUND NOERROR COUNT BUFFER)
-    // Search forward from point for a match of REGEXP, the longest one at its place.
-    // Set point to its end, and return that. For the other arguments see
+    // Search forward from point for a match of REGEXP, and take the longest one at its position.
+    // Set point to its end, and return that position. For the other arguments, see
     // `search-forward'.
     {"posix-search-forward", search<1, search_kind::longest_regexp>, required(1),
      interactive("sPosix search: ")},
     // (posix-search-backward REGEXP &optional BOUND NOERROR COUNT BUFFER)
-    // Search backward from point for a match of REGEXP, the longest one at its place.
-    // Set point to its beginning, and return that. For the other arguments see
+    // Search backward from point for a match of REGEXP, and take the longest one at its position.
+    // Set point to its start, and return that position. For the other arguments, see
     // `search-forward'.
     {"posix-search-backward", search<-1, search_kind::longest_regexp>, required(1),
      interactive("sPosix search backward: ")},
@@ -444,9 +444,9 @@ constinit primitive search_primitives[] = {
 };
 
 constinit forwarded_variable search_variables[] = {
-    // For Lisp code that moves over words: a regexp for what lies before the end of one.
+    // For Lisp code that moves over words: a regexp for the text before the end of a word.
     {"forward-word-regexp", forward_word_regexp},
-    // For Lisp code that moves over words: a regexp for what lies behind the beginning of one.
+    // For Lisp code that moves over words: a regexp for the text after the start of a word.
     {"backward-word-regexp", backward_word_regexp},
 };
 

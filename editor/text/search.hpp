@@ -1,4 +1,4 @@
-// Searching, for other modules.
+// Search functions for other modules.
 #pragma once
 
 #include "core/errors.hpp"
@@ -9,10 +9,10 @@ struct buffer;
 Lisp_Object string_match(Lisp_Object regexp, Lisp_Object string, Lisp_Object start,
                          Lisp_Object buffer);
 
-// These leave the match data alone. The result is where the first match begins; it is negative when
-// there is none, or when BEHAVIOUR let a bad pattern pass.
+// These do not change the match data. They return the start of the first match; a negative number if there is
+// none, or if BEHAVIOUR suppresses the error for an invalid pattern.
 //
-// TEXT is native, or null to search STRING; LENGTH -1 means up to its end.
+// TEXT is native, or null to search STRING. LENGTH -1 means up to the end.
 int match_regexp_in_text(Lisp_Object regexp, const char* text, Lisp_Object string, int offset,
                          int length, bool fold_case, errb_mode behaviour, bool no_quit);
 int regexp_match_lisp_string(Lisp_Object regexp, Lisp_Object string);

@@ -1,4 +1,4 @@
-// Moving over all characters of a set.
+// Moving over characters of a set.
 
 #include "core/errors.hpp"
 #include "core/quit.hpp"
@@ -84,17 +84,17 @@ static Lisp_Object skip(Lisp_Object string, Lisp_Object limit, Lisp_Object buffe
 }
 
 // (skip-chars-forward STRING &optional LIM BUFFER)
-// Move point forward over the characters in STRING, stopping at LIM.
-// Return the distance moved. STRING is like the inside of a `[...]' in a
-// regular expression, but that `]' is never special and \ quotes ^, - or \:
-// "a-zA-Z" skips letters, and "^a-zA-Z" skips to the next one.
+// Move point forward over the characters in STRING, but not beyond LIM.
+// Return the distance moved. STRING is like the inside of a `[...]' in a regular
+// expression, but `]' is never special and \ quotes ^, - or \: "a-zA-Z" skips
+// letters, and "^a-zA-Z" skips to the next letter.
 static Lisp_Object skip_chars_forward(Lisp_Object string, Lisp_Object limit, Lisp_Object buffer)
 {
     return skip(string, limit, buffer, true, false);
 }
 
 // (skip-chars-backward STRING &optional LIM BUFFER)
-// Move point backward over the characters in STRING, stopping at LIM.
+// Move point backward over the characters in STRING, but not beyond LIM.
 // Return the distance moved, which is not positive. See `skip-chars-forward'.
 static Lisp_Object skip_chars_backward(Lisp_Object string, Lisp_Object limit, Lisp_Object buffer)
 {
@@ -102,16 +102,16 @@ static Lisp_Object skip_chars_backward(Lisp_Object string, Lisp_Object limit, Li
 }
 
 // (skip-syntax-forward SYNTAX &optional LIM BUFFER)
-// Move point forward over characters of the syntax classes in the string SYNTAX, stopping at LIM.
+// Move point forward over characters with the syntax classes in the string SYNTAX, but not beyond LIM.
 // Return the distance moved. Each class is given by its character (see
-// `char-syntax'); with ^ in front, all other classes are skipped.
+// `char-syntax'); if SYNTAX starts with ^, skip all other classes.
 static Lisp_Object skip_syntax_forward(Lisp_Object syntax, Lisp_Object limit, Lisp_Object buffer)
 {
     return skip(syntax, limit, buffer, true, true);
 }
 
 // (skip-syntax-backward SYNTAX &optional LIM BUFFER)
-// Move point backward over characters of the syntax classes in the string SYNTAX, stopping at LIM.
+// Move point backward over characters with the syntax classes in the string SYNTAX, but not beyond LIM.
 // Return the distance moved, which is not positive. See
 // `skip-syntax-forward'.
 static Lisp_Object skip_syntax_backward(Lisp_Object syntax, Lisp_Object limit, Lisp_Object buffer)

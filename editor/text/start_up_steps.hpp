@@ -27,10 +27,10 @@ void late_setup_case_tables();
 void late_setup_extents();
 void late_setup_syntax();
 void late_setup_buffer();
-void startup_buffer();  // at every start
-void startup_letters(); // at every start
+void startup_buffer();  // for every start
+void startup_letters(); // for every start
 
-// Parts of these steps.
+// Called by these steps.
 void define_buffer_list_primitives();
 void define_buffer_list_variables();
 void define_buffer_slot_primitives();

@@ -1,5 +1,5 @@
-// Extents that travel with copied text (string_extents.hpp). Between buffers and strings only
-// duplicable ones do, and each may have a function that forbids it; between strings all do.
+// Copying extents with text (string_extents.hpp). Between buffers and strings, only duplicable ones are
+// copied, unless their functions forbid it; between strings, all are.
 
 #include "text/string_extents.hpp"
 
@@ -19,7 +19,7 @@ static constinit struct {
     symbol_global copy_function{"copy-function"}, paste_function{"paste-function"};
 } symbols;
 
-// Extents that share a character with the range, and empty ones within it.
+// Extents that share a character with the range, and empty ones inside it.
 constexpr int map_overlapping = map_all_extents_open | map_end_closed;
 
 static bool is_duplicable(const extent* e)
@@ -27,8 +27,8 @@ static bool is_duplicable(const extent* e)
     return extent_root_ancestor(e)->flags.duplicable;
 }
 
-// Whether the function that E has as its PROPERTY, if any, agrees. It is called in OBJECT if that
-// is a buffer.
+// Calls the function in E's PROPERTY, if there is one, and returns whether it agrees. If OBJECT is a buffer,
+// it is current during the call.
 static bool extent_function_agrees(extent* e, Lisp_Object property, int from, int to,
                                    Lisp_Object object)
 {
@@ -66,7 +66,7 @@ void add_buffer_extents_to_string(Lisp_Object string, buffer* b, int start, int 
     });
 }
 
-// When the text within an extent comes back, the extent is still there around it.
+// Whether an extent equal to E already covers the range. This is so if undo restores text inside an extent.
 static bool is_covered_by_equal(extent* e, int from, int to, Lisp_Object object)
 {
     bool covered = false;
@@ -80,7 +80,7 @@ static bool is_covered_by_equal(extent* e, int from, int to, Lisp_Object object)
 void add_string_extents_to_buffer(Lisp_Object string, buffer* b, int position, int length,
                                   int offset)
 {
-    // What comes back by undo does not join the text around it as typed text does.
+    // Text restored by undo must not inherit the text properties of its neighbours, as typed text does.
     if (undo_in_progress)
         drop_inherited_text_properties(to_lisp(b), position, length, string, offset);
     map_extents(string, offset, offset + length, map_overlapping, [=](extent* e) {
@@ -88,7 +88,7 @@ void add_string_extents_to_buffer(Lisp_Object string, buffer* b, int position, i
         int to = std::min(e->end + position - offset, position + length);
         if (from >= to || !is_duplicable(e))
             return false;
-        // Undoing runs no functions of extents; what that of text properties does is still wanted.
+        // Undo does not call extents' functions, but text properties must still be restored.
         bool wants_no_copy = undo_in_progress ? paste_text_property(e, from, to, to_lisp(b)) ||
                                                     is_covered_by_equal(e, from, to, to_lisp(b))
                                               : !run_paste_function(e, from, to, to_lisp(b));
@@ -117,7 +117,7 @@ void copy_substring_extents(Lisp_Object target, Lisp_Object source, int offset, 
     });
 }
 
-// Null: the paste function refused.
+// Null if the paste function refused.
 static extent* insert_extent_internal(extent* e, int from, int to, Lisp_Object object,
                                       bool run_hooks)
 {
@@ -142,12 +142,11 @@ static extent* insert_extent_internal(extent* e, int from, int to, Lisp_Object o
 }
 
 // (insert-extent EXTENT &optional START END NO-HOOKS BUFFER-OR-STRING)
-// Put EXTENT over the text between START and END of BUFFER-OR-STRING; nil means the current buffer.
-// If EXTENT is attached there and touches that text, it grows; if it is
-// detached, it is attached; otherwise a copy of it is. The extent's
-// `paste-function', called with the extent, START and END, may refuse this by
-// returning nil, unless NO-HOOKS is non-nil. Return the extent, or nil if it
-// was refused.
+// Make EXTENT cover the text between START and END of BUFFER-OR-STRING (default: the current buffer).
+// If EXTENT is attached there and touches that text, extend it; if it is
+// detached, attach it; otherwise attach a copy. The extent's `paste-function' is
+// called with the extent, START and END, unless NO-HOOKS is non-nil; it can
+// refuse this by returning nil. Return the extent, or nil if it was refused.
 static Lisp_Object insert_extent(Lisp_Object extent, Lisp_Object start, Lisp_Object end,
                                  Lisp_Object no_hooks, Lisp_Object object)
 {

@@ -40,7 +40,7 @@ bool is_inside_number(buffer* b, int position)
     int start = position, limit = std::max(b->begv_char, position - longest);
     while (start > limit && belongs((unsigned char)text_byte(b, start - 1)))
         --start;
-    // In '\0' the digit belongs to an escape, and the quote ends the character.
+    // In '\0', the digit belongs to an escape, and the quote ends the character.
     return start < position && std::isdigit((unsigned char)text_byte(b, start)) &&
            !(start > b->begv_char && text_byte(b, start - 1) == '\\');
 }
@@ -62,7 +62,7 @@ static Lisp_Object syntax_table_argument(Lisp_Object table, Lisp_Object default_
 }
 
 // (syntax-table-p OBJECT)
-// Return t if OBJECT is a vector of 256 elements, as syntax tables are.
+// Return t if OBJECT is a vector of 256 elements, like a syntax table.
 static Lisp_Object syntax_table_p(Lisp_Object object)
 {
     return box_bool(is_syntax_table(object));
@@ -76,7 +76,7 @@ static Lisp_Object syntax_table(Lisp_Object buffer)
 }
 
 // (standard-syntax-table)
-// Return the syntax table that new buffers have.
+// Return the syntax table for new buffers.
 static Lisp_Object get_standard_syntax_table()
 {
     return standard_syntax_table;
@@ -99,7 +99,7 @@ static Lisp_Object set_syntax_table(Lisp_Object table, Lisp_Object buffer)
 }
 
 // (syntax-designator-chars)
-// Return a string of the characters that stand for the syntax classes, in their order.
+// Return a string of the characters that represent the syntax classes, in order.
 static Lisp_Object syntax_designator_chars()
 {
     return string_from_zstring(syntax_designators);
@@ -113,8 +113,8 @@ static syntax_entry entry_from_args(Lisp_Object character, Lisp_Object table)
 }
 
 // (char-syntax CHAR &optional TABLE)
-// Return the character that stands for the syntax class of CHAR in TABLE.
-// TABLE is by default the syntax table of the current buffer.
+// Return the character that represents the syntax class of CHAR in TABLE.
+// The default for TABLE is the current buffer's syntax table.
 static Lisp_Object char_syntax(Lisp_Object character, Lisp_Object table)
 {
     return box_char(syntax_designators[int(entry_from_args(character, table).kind())]);
@@ -135,7 +135,7 @@ static Lisp_Object matching_paren(Lisp_Object character, Lisp_Object table)
 namespace {
 struct passed_letter {
     char32_t code;
-    int beyond; // it
+    int beyond; // the other side of it
 };
 } // namespace
 
@@ -147,7 +147,7 @@ static passed_letter next_letter(const buffer* b, int from, bool forward)
     return {code, forward ? start + bytes : start};
 }
 
-// Asynchronous Lisp can run in a quit check: every step looks at the buffer again.
+// Asynchronous Lisp can run in a quit check, so every step reads the buffer's limits again.
 static int step_over_letters(buffer* b, int from, bool forward, bool until_word)
 {
     quit_check();
@@ -157,7 +157,7 @@ static int step_over_letters(buffer* b, int from, bool forward, bool until_word)
     auto is_end = [until_word](syntax_entry entry) {
         return (entry.is_word() || (words_include_escapes && entry.is_quote())) == until_word;
     };
-    // Letters of several bytes are looked at one by one.
+    // Letters of several bytes are examined one by one.
     const int byte_end = has_letters() ? 0x80 : 0x100;
     auto stops = [=](unsigned char byte) {
         return byte >= byte_end || is_end(syntax_of(table, byte));
@@ -190,7 +190,7 @@ int scan_word_position(buffer* b, int from, int count)
 
 // (forward-word COUNT &optional BUFFER)
 // Move point forward over COUNT words, or backward over -COUNT.
-// Return t, or nil when the buffer's edge stopped it.
+// Return t, or nil if point reached the limit of the accessible region.
 static Lisp_Object forward_word(Lisp_Object count, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -219,7 +219,7 @@ constinit primitive syntax_primitives[] = {
 };
 
 constinit forwarded_variable syntax_variables[] = {
-    // *Non-nil makes escape characters parts of words for word motion.
+    // *Non-nil means that escape characters are parts of words for word motion.
     {"words-include-escapes", words_include_escapes},
 };
 

@@ -1,4 +1,4 @@
-// Syntax tables: what role each character plays in text.
+// Syntax tables: the role of each character in text.
 //
 // A table is a Lisp vector of 256 integers, one for each byte (syntax_entry).
 #pragma once
@@ -15,25 +15,25 @@ enum class syntax_class : uint8_t {
     symbol,
     open,
     close,
-    prefix, // of an expression, like a quote
+    prefix, // part of an expression's prefix, like a quote
     string,
-    math, // a delimiter that pairs with itself
+    math, // a delimiter that is paired with itself
     escape,
     character_quote,
     comment_start,
     comment_end,
     inherit,
-    extended_word, // a word for motion and case, a symbol in expressions
+    extended_word, // part of a word for motion and case, of a symbol in expressions
 };
 
 constexpr int syntax_class_count = 15;
 
-// In the order of the classes.
+// Indexed by syntax_class.
 constexpr char syntax_designators[] = " .w_()'\"$\\/<>@e";
 int syntax_class_of_designator(unsigned char designator); // -1: none
 
-// The bits of an element: 0 to 6 the class, 7 the prefix flag, 8 to 15 the matching character, 16
-// to 23 the comment flags, 24 the end of unfinished strings, 25 a quote that separates digits.
+// The bits of an element: 0 to 6 the class, 7 the prefix flag, 8 to 15 the matching character, 16 to 23 the
+// comment flags, 24: ends unfinished strings, 25: a quote that separates digits.
 struct syntax_entry {
     uint32_t bits;
 
@@ -55,7 +55,7 @@ struct syntax_entry {
 
 extern Lisp_Object standard_syntax_table;
 
-// What TABLE says itself. A table is user data: what is no entry counts as whitespace.
+// The entry in TABLE itself. Tables are user data: an invalid entry counts as whitespace.
 inline syntax_entry own_syntax_entry(Lisp_Object table, unsigned char character)
 {
     Lisp_Object element = as_vector(table).contents[character];
@@ -71,8 +71,8 @@ inline syntax_entry syntax_of(Lisp_Object table, unsigned char character)
                : entry;
 }
 
-// Of a letter outside of ASCII, what its first byte has. Signs like quotation marks and dashes are
-// no parts of words.
+// A letter outside ASCII has the syntax of its first byte, but signs such as quotation marks and dashes are
+// punctuation if that is part of a word.
 inline syntax_entry syntax_of(Lisp_Object table, char32_t code)
 {
     syntax_entry entry = syntax_of(table, first_byte(code));
@@ -80,15 +80,15 @@ inline syntax_entry syntax_of(Lisp_Object table, char32_t code)
                                             : entry;
 }
 
-// An apostrophe belongs to the word whose letters are on both sides of it, as in l’été.
+// An apostrophe belongs to a word if letters precede and follow it, as in l’été.
 constexpr char32_t apostrophe = 0x2019;
 inline bool continues_word(Lisp_Object table, char32_t code, bool behind_word)
 {
     return syntax_of(table, code).is_word() || (behind_word && code == apostrophe);
 }
 
-// The character at POSITION belongs to a number, like the quotes in 10'000'000.
+// Whether the character at POSITION belongs to a number, like the quotes in 10'000'000.
 bool is_inside_number(buffer* b, int position);
 
-// The position behind COUNT words after FROM, or before -COUNT words; 0 when there are fewer.
+// The position after COUNT words from FROM, or before -COUNT words; 0 if there are fewer.
 int scan_word_position(buffer* b, int from, int count);

@@ -1,5 +1,5 @@
-// The text of a buffer seen through its syntax table, for everything that skips comments and
-// balanced expressions.
+// Reading the text of a buffer with its syntax table, for all functions that skip comments and balanced
+// expressions.
 #pragma once
 
 #include "core/collector.hpp"
@@ -10,10 +10,10 @@
 #include <algorithm>
 #include <vector>
 
-// Comments have one of two styles. A mask tells which by the comment flags that belong to it.
+// There are two styles of comments. These masks select the comment flags for each.
 constexpr int comment_style_a = 0xaa, comment_style_b = 0x55;
 
-// The comment flags of an entry: which characters of a starter and an ender it can be.
+// The comment flags of an entry: the parts of a starter and an ender that it can be.
 enum comment_flag {
     starts_1 = 0xc0,
     starts_2 = 0x30,
@@ -34,22 +34,21 @@ inline syntax_entry syntax_at(buffer* b, int position)
                : entry;
 }
 
-// Asynchronous Lisp may change or kill the buffer in a quit check: then positions are clipped to
-// what begin() and end() say, and a killed buffer has no text.
+// Asynchronous Lisp may change or kill the buffer in a quit check. Then positions are clipped to begin() and
+// end(); a killed buffer is empty.
 class syntax_scanner {
     buffer* const b;
     Lisp_Object object = to_lisp(b);
     gc_protect<1> guard{object};
 
-    // Of the definition that was read last, up to END. Going backward, the next question is mostly
-    // about one of them.
+    // The comment starts found by the last scan up to END. A backward scan usually needs one of them next.
     struct {
         int modify_count = -1, begin = 0, end = 0;
         std::vector<int> starts;
     } comments;
     int comment_start_from_definition(int ender);
 
-    // The escape characters that were counted last: a text may be full of them, and each be asked about.
+    // The run of escape characters counted last. Each of them may be queried, and a text may have many.
     mutable struct {
         int modify_count = -1, begin = 0, end = 0;
     } escapes;
@@ -65,18 +64,18 @@ public:
     unsigned char byte(int position) const { return (unsigned char)text_byte(b, position); }
     syntax_entry entry(int position) const { return syntax_at(b, position); }
 
-    // An odd number of escape characters stands before POSITION.
+    // Whether an odd number of escape characters precedes POSITION.
     bool is_quoted(int position) const;
 
-    // A starter that begins at POSITION, all of it before LIMIT.
+    // A comment starter at POSITION that ends before LIMIT.
     comment_delimiter starter_at(int position, int limit) const;
-    // An ender whose last character is at POSITION, none of it before LIMIT.
+    // A comment ender whose last character is at POSITION and which starts at LIMIT or later.
     comment_delimiter ender_at(int position, int limit) const;
 
-    // Where a comment goes on to that contains FROM; -1: at least up to LIMIT. An ender of one
-    // character is not passed.
+    // The end of the comment that contains FROM; -1 if it reaches LIMIT. An ender of one character is not
+    // skipped.
     int comment_end(int from, int limit, int mask) const;
-    // Where the comment begins whose ender is at ENDER; ENDER when there is none.
+    // The start of the comment whose ender is at ENDER; ENDER if there is none.
     int comment_start(int ender, int limit, int mask);
 };
 
@@ -86,8 +85,8 @@ struct parse_state {
     int depth = 0;
     int string_end = -1; // the character that ends the string
     bool in_comment = false, comment_style_b = false;
-    bool quoted = false;     // behind an escape character
-    int last_complete = -1;  // the start of the last expression that is complete at this depth
+    bool quoted = false;     // after an escape character
+    int last_complete = -1;  // the start of the last complete expression at this depth
     int innermost_list = -1; // the start of the list around the position
     int position = 0;
     int minimum_depth = 0;
@@ -101,6 +100,6 @@ constexpr int no_target_depth = -100000;
 parse_state parse_state_forward(buffer* b, int from, int end, int target_depth, bool stop_before,
                                 parse_state state, bool comment_stop);
 void adjust_kept_reading_after_change(const buffer* b, int start);
-// The last line up to POSITION that begins with an open parenthesis, or what follows a closing one
-// there; or the beginning of the buffer.
+// The start of the last line up to POSITION that begins with an open parenthesis, or the end of a closing one
+// that begins a line; or the beginning of the buffer.
 int toplevel_form_start(buffer* b, int position);

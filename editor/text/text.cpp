@@ -1,4 +1,4 @@
-// The gap of a buffer's text, point, and copies out of the text (text.hpp).
+// The gap in a buffer's text, point, and copying text (text.hpp).
 
 #include "text/text.hpp"
 
@@ -59,8 +59,8 @@ static void shift_memory_indices(buffer* b, int from, int to, int amount)
     shift_extent_indices(to_lisp(b), from, to, amount);
 }
 
-// Copies no more at a time than the gap holds. What was copied still stands in its old place until
-// the gap is said to be there, so a signal handler that saves the text finds it whole.
+// Copies at most the size of the gap at a time. The copied text also stays in its old place until gap_start
+// is updated, so a signal handler that saves the text finds all of it.
 static void move_gap_by_steps(buffer_text_store* text, int position)
 {
     int size = text->gap_size;
@@ -80,8 +80,8 @@ static void move_gap_by_steps(buffer_text_store* text, int position)
     }
 }
 
-// A quit stops a long move: the gap then lies where the copying got to, and the quit is signalled
-// when markers and extents know that place.
+// A quit stops a long move: the gap stays where it is then, and the quit is signalled after markers and
+// extents have been adjusted.
 void move_gap(buffer* b, int position)
 {
     constexpr int longest_part = 300000;
@@ -99,8 +99,8 @@ void move_gap(buffer* b, int position)
     quit_check();
 }
 
-// False: there is no memory. A signal that ends the program waits until the text is whole again: the
-// handler saves it.
+// Returns false if there is no memory. Signals are blocked, because the handler of a fatal signal saves the
+// text.
 static bool widen_gap(buffer_text_store* text, int growth)
 {
     sigset_t all, before;
@@ -117,8 +117,7 @@ static bool widen_gap(buffer_text_store* text, int growth)
     return resized;
 }
 
-// Leaves room for as much again as an eighth of the text, so that a row of insertions seldom gets
-// here.
+// The gap grows by an additional eighth of the text, so that successive insertions seldom need to grow it.
 void grow_gap(buffer* b, int needed)
 {
     const buffer_text_store* text = b->text;
@@ -162,7 +161,7 @@ Lisp_Object text_to_string(const buffer* b, int start, int length)
 
 Lisp_Object buffer_range_to_string(buffer* b, int start, int length)
 {
-    // The text comes first: the functions of the extents may change the buffer.
+    // Copy the text first: extents' functions may change the buffer.
     Lisp_Object result = text_to_string(b, start, length);
     gc_protect guard(result);
     add_buffer_extents_to_string(result, b, start, length);

@@ -1,8 +1,8 @@
 // The gap-buffer text of a buffer.
 //
-// Readers go over the text as contiguous runs of bytes, at most two for any range; nothing that
-// scans tests for the gap at each byte. Runs and addresses are good only until the next change or
-// allocation of buffer text, and Lisp may run in any quit check.
+// Text is read as contiguous runs of bytes, at most two for any range, so that scans need no test for the gap
+// at each byte. Runs and addresses are valid only until the next change or allocation of buffer text. Lisp
+// may run in any quit check.
 #pragma once
 
 #include "core/object.hpp"
@@ -13,7 +13,7 @@
 
 using text_run = std::span<const unsigned char>;
 
-// The range [from, to): the second run is empty when the gap does not divide it.
+// The range [from, to). The second run is empty unless the gap divides the range.
 struct text_runs {
     text_run first, second;
 };
@@ -38,7 +38,7 @@ inline text_runs runs_between(const buffer* b, int from, int to)
     return {run(from, text->gap_start), run(text->gap_start, to)};
 }
 
-// Markers and extents keep memory indices, which count the gap.
+// Markers and extents store memory indices, which count the gap.
 inline int position_to_memory_index(const buffer_text_store* text, int position)
 {
     return position <= text->gap_start ? position : position + text->gap_size;
@@ -47,7 +47,7 @@ inline int memory_index_to_position(const buffer_text_store* text, int index)
 {
     return index <= text->gap_start ? index : index - text->gap_size;
 }
-// Where INDEX goes when the text between the memory indices FROM and TO moves by AMOUNT.
+// The new value of INDEX after the text between the memory indices FROM and TO has moved by AMOUNT.
 int adjust_memory_index(int index, int from, int to, int amount);
 
 void set_up_buffer_text(buffer* b);
@@ -57,5 +57,5 @@ void grow_gap(buffer* b, int needed);
 void move_buffer_point(buffer* b, int position);
 void copy_text(const buffer* b, int from, int to, void* destination);
 Lisp_Object text_to_string(const buffer* b, int start, int length);
-// With its text properties; copying those may run Lisp.
+// With text properties; copying them may run Lisp.
 Lisp_Object buffer_range_to_string(buffer* b, int start, int length);

@@ -1,6 +1,6 @@
-// Text properties: a view of extents in which each character has its own properties. Each run of
-// text with the same value of a property is covered by one extent. Its `text-prop' property names
-// the text property; its property of that name is the value.
+// Text properties are implemented with extents. One extent covers each run of text with the same value of a
+// property. Its `text-prop' property is the name of the text property; its property with that name has the
+// value.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -33,8 +33,8 @@ static bool is_run_of(const extent* e, Lisp_Object property)
     return property != nil && extent_root_plist_get(e, symbols.text_prop) == property;
 }
 
-// Two properties that are t everywhere by default are kept as their opposites. True: PROPERTY was
-// one.
+// Two properties that are t by default are stored as their opposites. Returns true if PROPERTY is one of
+// them.
 static bool replace_by_opposite(Lisp_Object* property)
 {
     if (*property == symbols.start_closed)
@@ -46,7 +46,7 @@ static bool replace_by_opposite(Lisp_Object* property)
     return true;
 }
 
-// ---- Looking properties up
+// ---- Reading properties
 
 static Lisp_Object text_property_at(Lisp_Object object, int position, Lisp_Object property,
                                     at_side side = at_side::after)
@@ -56,7 +56,7 @@ static Lisp_Object text_property_at(Lisp_Object object, int position, Lisp_Objec
     return e ? extent_property_value(e, property, nil) : nil;
 }
 
-// Of any extent.
+// The same for the properties of all extents.
 static Lisp_Object extent_property_at(Lisp_Object object, int position, Lisp_Object property,
                                       at_side side = at_side::after)
 {
@@ -95,9 +95,9 @@ static Lisp_Object look_up(Lisp_Object position, Lisp_Object property, Lisp_Obje
 
 // (get-text-property POS PROP &optional OBJECT AT-FLAG)
 // Return the value of the text property PROP at POS in OBJECT.
-// OBJECT is a buffer or string; nil means the current buffer. Extents that
-// were not made by `put-text-property' and its like do not count. AT-FLAG is
-// as for `extent-at', which see.
+// OBJECT is a buffer or string; nil means the current buffer. Ignore extents
+// that were not created by `put-text-property' or similar functions. For
+// AT-FLAG, see `extent-at'.
 static Lisp_Object get_text_property(Lisp_Object position, Lisp_Object property, Lisp_Object object,
                                      Lisp_Object at_flag)
 {
@@ -105,9 +105,9 @@ static Lisp_Object get_text_property(Lisp_Object position, Lisp_Object property,
 }
 
 // (get-char-property POS PROP &optional OBJECT AT-FLAG)
-// Return the value of PROP at POS in OBJECT, from the innermost extent there that has it.
-// Without one, it comes from `default-text-properties'. OBJECT and AT-FLAG
-// are as for `get-text-property', which see.
+// Return the value of PROP at POS in OBJECT, from the innermost extent that has it.
+// If there is none, use `default-text-properties'. For OBJECT and AT-FLAG, see
+// `get-text-property'.
 static Lisp_Object get_char_property(Lisp_Object position, Lisp_Object property, Lisp_Object object,
                                      Lisp_Object at_flag)
 {
@@ -124,7 +124,7 @@ static Lisp_Object text_hidden_p(Lisp_Object position)
 
 // ---- Changing properties
 
-// Whether text inserted at the edge of a run joins it is itself a text property of the text there.
+// Whether text inserted at the end of a run joins it is also a text property.
 static bool opens_at_start(Lisp_Object object, int start)
 {
     return text_property_at(object, start, symbols.start_open) != nil;
@@ -147,8 +147,8 @@ struct run_change {
     Lisp_Object object;
     int start, end;
     Lisp_Object property, value;
-    extent* run;  // covers the range and has the value; null: none so far
-    bool changed; // anything
+    extent* run;  // covers the range and has the value; null: none yet
+    bool changed; // whether anything changed
 };
 
 static void place_run(run_change& change, extent* e, int start, int end)
@@ -182,7 +182,7 @@ static void join_run(run_change& change, extent* e)
     store_extent_openness(run, start_open, end_open);
 }
 
-// Leaves E the text outside of the range.
+// Removes the range from E, which keeps the text outside.
 static void cut_back(run_change& change, extent* e)
 {
     int start = extent_start_pos(e), end = extent_end_pos(e);
@@ -207,7 +207,8 @@ static void cut_back(run_change& change, extent* e)
     }
 }
 
-// Detached yet: a value that PROPERTY does not take is refused before anything is changed.
+// The extent is detached at first, so that an invalid value of PROPERTY signals an error before anything
+// changes.
 static extent* new_run(const run_change& change, bool duplicable)
 {
     extent* e = as<extent>(new_extent_record());
@@ -225,13 +226,13 @@ static void attach_run(run_change& change, extent* e)
 {
     change.changed = true;
     if (extent_destroyed_p(e))
-        return; // by the property `destroyed'
+        return; // the property was `destroyed'
     e->flags.start_open = opens_at_start(change.object, change.start);
     e->flags.end_open = opens_at_end(change.object, change.end);
     attach_extent(e, change.start, change.end);
 }
 
-// The edges of all runs in the range follow their property.
+// The ends of all runs in the range are opened or closed by this property.
 static void change_openness_of_runs(const run_change& change)
 {
     map_extents(change.object, change.start, change.end, map_end_closed | map_all_extents_closed,
@@ -249,8 +250,8 @@ static void change_openness_of_runs(const run_change& change)
                 });
 }
 
-// Afterwards one run has VALUE for PROPERTY from START to END, joined with its neighbours of the
-// same value; with VALUE nil, there is none. True: something was changed.
+// Makes one run from START to END with VALUE for PROPERTY, joined with neighbours that have the same value.
+// If VALUE is nil, removes the property. Returns whether anything changed.
 static bool put_text_property_internal(int start, int end, Lisp_Object object, Lisp_Object property,
                                        Lisp_Object value, bool duplicable)
 {
@@ -330,11 +331,11 @@ static Lisp_Object put_property(Lisp_Object start, Lisp_Object end, Lisp_Object 
 }
 
 // (put-text-property START END PROP VALUE &optional OBJECT)
-// Give the text between START and END of OBJECT the value VALUE of the text property PROP.
-// A VALUE of nil removes it. OBJECT is a buffer or string; nil means the
-// current buffer. Return PROP. The properties with a meaning for extents (see
-// `set-extent-property') have it for text too. Text properties are copied
-// along with the text.
+// Set the text property PROP of the text between START and END of OBJECT to VALUE.
+// If VALUE is nil, remove the property. OBJECT is a buffer or string; nil means
+// the current buffer. Return PROP. Properties with a meaning for extents (see
+// `set-extent-property') have it for text too. Text properties are copied with
+// the text.
 static Lisp_Object put_text_property(Lisp_Object start, Lisp_Object end, Lisp_Object property,
                                      Lisp_Object value, Lisp_Object object)
 {
@@ -342,7 +343,7 @@ static Lisp_Object put_text_property(Lisp_Object start, Lisp_Object end, Lisp_Ob
 }
 
 // (put-nonduplicable-text-property START END PROP VALUE &optional OBJECT)
-// Like `put-text-property', but the property is not copied along with the text.
+// Like `put-text-property', but the property is not copied with the text.
 static Lisp_Object put_nonduplicable_text_property(Lisp_Object start, Lisp_Object end,
                                                    Lisp_Object property, Lisp_Object value,
                                                    Lisp_Object object)
@@ -371,9 +372,8 @@ static Lisp_Object put_properties(Lisp_Object start, Lisp_Object end, Lisp_Objec
 }
 
 // (add-text-properties START END PROPS &optional OBJECT)
-// Give the text between START and END of OBJECT each text property of the property list PROPS.
-// OBJECT is as for `put-text-property', which see. Return t if that changed
-// anything.
+// Set each text property in the property list PROPS for the text between START and END of OBJECT.
+// For OBJECT, see `put-text-property'. Return t if anything changed.
 static Lisp_Object add_text_properties(Lisp_Object start, Lisp_Object end, Lisp_Object properties,
                                        Lisp_Object object)
 {
@@ -381,7 +381,7 @@ static Lisp_Object add_text_properties(Lisp_Object start, Lisp_Object end, Lisp_
 }
 
 // (add-nonduplicable-text-properties START END PROPS &optional OBJECT)
-// Like `add-text-properties', but the properties are not copied along with the text.
+// Like `add-text-properties', but the properties are not copied with the text.
 static Lisp_Object add_nonduplicable_text_properties(Lisp_Object start, Lisp_Object end,
                                                      Lisp_Object properties, Lisp_Object object)
 {
@@ -390,9 +390,8 @@ static Lisp_Object add_nonduplicable_text_properties(Lisp_Object start, Lisp_Obj
 
 // (remove-text-properties START END PROPS &optional OBJECT)
 // Remove text properties from the text between START and END of OBJECT.
-// They are named in the property list PROPS, whose values do not matter.
-// OBJECT is as for `put-text-property', which see. Return t if that changed
-// anything.
+// The property list PROPS names them; its values are ignored. For OBJECT, see
+// `put-text-property'. Return t if anything changed.
 static Lisp_Object remove_text_properties(Lisp_Object start, Lisp_Object end,
                                           Lisp_Object properties, Lisp_Object object)
 {
@@ -401,9 +400,8 @@ static Lisp_Object remove_text_properties(Lisp_Object start, Lisp_Object end,
 
 // (text-prop-extent-paste-function EXTENT FROM TO)
 // The `paste-function' of text properties.
-// It gives the text between FROM and TO the text property of EXTENT, so that
-// it joins the runs around it. Return nil, since EXTENT itself need not be
-// copied then.
+// It gives the text between FROM and TO the text property of EXTENT, merging it
+// with adjacent runs. It returns nil, so that EXTENT itself is not copied.
 static Lisp_Object text_prop_extent_paste_function(Lisp_Object extent, Lisp_Object from,
                                                    Lisp_Object to)
 {
@@ -413,13 +411,13 @@ static Lisp_Object text_prop_extent_paste_function(Lisp_Object extent, Lisp_Obje
     return nil;
 }
 
-// ---- Where a property changes
+// ---- Positions where a property changes
 
 // (next-single-property-change POS PROP &optional OBJECT LIMIT)
-// Return the next position behind POS where the value of PROP in OBJECT is another one.
-// OBJECT is a buffer or string; nil means the current buffer. If it stays the
-// same up to LIMIT, return LIMIT; without LIMIT, if it does up to the end,
-// return nil.
+// Return the next position after POS where the value of PROP in OBJECT changes.
+// OBJECT is a buffer or string; nil means the current buffer. If there is no
+// change before LIMIT, return LIMIT; if LIMIT is nil and there is no change
+// before the end, return nil.
 static Lisp_Object next_single_property_change(Lisp_Object position, Lisp_Object property,
                                                Lisp_Object object, Lisp_Object limit)
 {
@@ -436,8 +434,8 @@ static Lisp_Object next_single_property_change(Lisp_Object position, Lisp_Object
 
 // (previous-single-property-change POS PROP &optional OBJECT LIMIT)
 // Return the last position before POS where the value of PROP changes.
-// It lies between two characters with different values. OBJECT and LIMIT are
-// as for `next-single-property-change', which see.
+// It is between two characters with different values. For OBJECT and LIMIT, see
+// `next-single-property-change'.
 static Lisp_Object previous_single_property_change(Lisp_Object position, Lisp_Object property,
                                                    Lisp_Object object, Lisp_Object limit)
 {
@@ -473,8 +471,8 @@ void define_text_property_primitives()
 }
 
 constinit forwarded_variable text_property_variables[] = {
-    // A property list for characters where no extent has a property.
-    // `get-char-property' looks there last.
+    // A property list for characters that have no property from an extent.
+    // `get-char-property' uses it last.
     {"default-text-properties", default_text_properties},
 };
 

@@ -5,7 +5,6 @@
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/data.hpp"
-#include "core/equality.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"
 #include "core/quit.hpp"
@@ -23,7 +22,8 @@
 
 int undo_in_progress;
 
-static Lisp_Object last_undo_buffer; // whose list got the last record
+static Lisp_Object last_undo_buffer;             // the buffer in which the last change was recorded
+static Lisp_Object undo_buffer, pending_records; // for further undo commands in a row
 static change_author author;
 
 static constinit struct {
@@ -33,7 +33,7 @@ static constinit struct {
 
 // ---- Recording
 
-constexpr int no_time = 1 << 16; // in place of the 16 upper bits of one
+constexpr int no_time = 1 << 16; // replaces the upper 16 bits of a time; no file has it
 
 static bool is_at_boundary(const buffer* b)
 {
@@ -54,7 +54,7 @@ static Lisp_Object restore_change_author(Lisp_Object saved)
 void bind_change_author(change_author next)
 {
     push_unwind_handler(restore_change_author, box_int(int(author)));
-    // What runs while somebody waits for a program works for the same author.
+    // Code that runs during a wait has the same author as the code that waits.
     if (next == change_author::command || author == change_author::command)
         author = next;
 }
@@ -65,7 +65,7 @@ static void push_boundary(buffer* b)
         push_record(b, nil);
 }
 
-// False: nothing is recorded in B.
+// Returns false if B records nothing.
 static bool begin_record(buffer* b)
 {
     if (b->undo_list == t)
@@ -97,64 +97,67 @@ Lisp_Object copy_text_for_undo(buffer* b, int* start, int* end)
     return text_to_string(b, *start, *end - *start);
 }
 
-// ---- What programs change
+// ---- Changes by programs
 
 namespace {
-
-// Such a change is not undone. The records are told instead where their places are now, as if it had come
-// before all of them.
+// Undoing leaves a program's change alone. Instead of recording it, the editor adjusts the positions in
+// all records, as if the program had made its change before them.
 struct change_by_program {
-    int start, end;   // the letters that go, as of the record in hand
-    int inserted = 0; // how many come there
+    int start, end;   // the text it removed, in the positions of the record at hand
+    int inserted = 0; // or the length of the text it inserted at START
 
-    // Where PLACE is then; BEHIND the letters that come at PLACE itself, or before them.
-    int moved(int place, bool behind = true) const
+    // Where PLACE is after the change. Text inserted at PLACE itself comes before it, or else after it.
+    int moved(int place, bool inserted_before = true) const
     {
-        if (place < start || (place == start && !behind))
+        if (place < start || (place == start && !inserted_before))
             return place;
         return place < end ? start : place + inserted - (end - start);
     }
-    void adjust(Lisp_Object records);
+    void move_range(Lisp_Object& from, Lisp_Object& to) const
+    {
+        int new_from = moved(unbox_int(from));
+        to = box_int(std::max(new_from, moved(unbox_int(to), false)));
+        from = box_int(new_from);
+    }
 };
+} // namespace
 
-void change_by_program::adjust(Lisp_Object records)
+static void adjust_records(Lisp_Object records, change_by_program change)
 {
     for (Lisp_Object cell = records; is_cons(cell); cell = cdr_of(cell)) {
         if (is_integer(car_of(cell)))
-            car_of(cell) = box_int(moved(unbox_int(car_of(cell))));
+            car_of(cell) = box_int(change.moved(unbox_int(car_of(cell))));
         if (!is_cons(car_of(cell)))
             continue;
         Lisp_Object &first = car_of(car_of(cell)), &rest = cdr_of(car_of(cell));
         if (is_integer(first) && is_integer(rest)) {
             int from = unbox_int(first), to = unbox_int(rest);
-            first = box_int(moved(from));
-            rest = box_int(moved(to, false));
-            if (inserted > 0 && from < start &&
-                start < to) { // two parts; the latter is undone first
-                first = box_int(start + inserted);
-                cell = cdr_of(cell) = cons(cons(box_int(from), box_int(start)), cdr_of(cell));
+            change.move_range(first, rest);
+            if (change.inserted > 0 && from < change.start && change.start < to) {
+                // The program's text splits the user's. Undoing deletes the second part first.
+                first = box_int(change.start + change.inserted);
+                cell = cdr_of(cell) =
+                    cons(cons(box_int(from), box_int(change.start)), cdr_of(cell));
             }
-            for (int* place : {&start, &end})
+            for (int* place : {&change.start, &change.end})
                 *place -= std::clamp(*place - from, 0, to - from);
         } else if (is_string(first) && is_integer(rest)) {
-            int place = std::abs(unbox_int(rest));
-            rest = box_int(unbox_int(rest) < 0 ? -moved(place) : moved(place));
-            if (start < place && place < end) { // older places may be on either side
+            int place = std::abs(unbox_int(rest)), size = as_string(first).size;
+            rest = box_int(unbox_int(rest) < 0 ? -change.moved(place) : change.moved(place));
+            if (change.start < place && place < change.end) {
+                // Before this deletion, the removed text was in two parts. Drop the older records.
                 cdr_of(cell) = nil;
-            } else if (place < start || (place == start && start < end)) {
-                start += as_string(first).size;
-                end += as_string(first).size;
+            } else if (place < change.start || (place == change.start && place < change.end)) {
+                change.start += size;
+                change.end += size;
             }
         } else if (first == t && is_cons(rest)) {
-            car_of(rest) = box_int(no_time); // the text is not that of the file any more
+            car_of(rest) = box_int(no_time); // the text differs from the file's
         } else if (is<extent>(first) && is_cons(rest) && is_cons(cdr_of(rest))) {
-            car_of(rest) = box_int(moved(unbox_int(car_of(rest))));
-            car_of(cdr_of(rest)) = box_int(moved(unbox_int(car_of(cdr_of(rest))), false));
+            change.move_range(car_of(rest), car_of(cdr_of(rest)));
         }
     }
 }
-
-} // namespace
 
 static bool ends_with(Lisp_Object list, Lisp_Object tail)
 {
@@ -163,17 +166,32 @@ static bool ends_with(Lisp_Object list, Lisp_Object tail)
     return list == tail;
 }
 
-static void note_change_by_program(buffer* b, change_by_program change)
+// Unlike copy_tree, this never runs Lisp, which could change the text in the middle of a change.
+static Lisp_Object copy_records(Lisp_Object records)
 {
-    // What is undone next has the places of the present text. In the list, the same records stand behind
-    // others that tell of all that was undone, and have the places of before.
-    if (b->pending_undo_list != nil && ends_with(b->undo_list, b->pending_undo_list))
-        b->pending_undo_list = copy_tree(b->pending_undo_list, nil);
-    change_by_program{change}.adjust(b->pending_undo_list);
-    change.adjust(b->undo_list);
+    Lisp_Object copy = nil;
+    for (Lisp_Object* end = &copy; is_cons(records); records = cdr_of(records)) {
+        *end = cons(car_of(records), nil);
+        for (Lisp_Object* part = &car_of(*end); is_cons(*part); part = &cdr_of(*part))
+            *part = cons(car_of(*part), cdr_of(*part));
+        end = &cdr_of(*end);
+    }
+    return copy;
 }
 
-// ---- What the user changes
+static void note_change_by_program(buffer* b, const change_by_program& change)
+{
+    // The first pending record refers to the present text. In undo_list, newer records precede the same
+    // one, and it refers to the text before those. So each list needs its own records.
+    if (undo_buffer == to_lisp(b)) {
+        if (pending_records != nil && ends_with(b->undo_list, pending_records))
+            pending_records = copy_records(pending_records);
+        adjust_records(pending_records, change);
+    }
+    adjust_records(b->undo_list, change);
+}
+
+// ---- Changes by the user
 
 void undo_record_insertion(buffer* b, int start, int length)
 {
@@ -188,7 +206,8 @@ void undo_record_insertion(buffer* b, int start, int length)
         push_record(b, cons(box_int(start), box_int(start + length)));
 }
 
-// TEXT, or that of the last deletion if it is the same: a command may replace millions of them.
+// Returns TEXT, or an equal text from the last deletion, to save memory: a command may replace millions.
+// Like all functions that record changes, this must not run Lisp.
 static Lisp_Object shared_text(const buffer* b, Lisp_Object text)
 {
     constexpr int deletion_and_insertion = 2;
@@ -196,7 +215,7 @@ static Lisp_Object shared_text(const buffer* b, Lisp_Object text)
     for (int i = 0; i < deletion_and_insertion && is_cons(tail); ++i, tail = cdr_of(tail)) {
         Lisp_Object entry = car_of(tail);
         if (is_cons(entry) && is_string(car_of(entry)) && as_string(text).plist == nil &&
-            as_string(car_of(entry)).plist == nil && equal(car_of(entry), text) != nil)
+            as_string(car_of(entry)).plist == nil && string_equal(car_of(entry), text) != nil)
             return car_of(entry);
     }
     return text;
@@ -224,8 +243,7 @@ void undo_record_replacement(buffer* b, int start, Lisp_Object text)
     if (author == change_author::program)
         return undo_forget_saved_states(b);
     undo_record_deletion(b, start, text);
-    // Nothing may stand between the two, such as a record of the saved state, at which undoing ends
-    // once that is no longer the file's.
+    // There must be no record of a saved state between the two, because undo may stop there.
     push_record(b, cons(box_int(start), box_int(start + as_string(text).size)));
 }
 
@@ -250,7 +268,7 @@ void undo_record_extent(const extent* e, bool attached)
 
 // ---- Trimming
 
-// The collector trims while it marks, so the cells may carry their mark.
+// The collector trims lists while it marks, so elements may have their mark.
 static Lisp_Object element_of(Lisp_Object cell)
 {
     return {car_of(cell).word & ~mark_bit};
@@ -269,9 +287,8 @@ Lisp_Object trim_undo_list(Lisp_Object list, int minimum, int maximum)
     if ((minimum <= 0 && maximum <= 0) || !is_cons(list))
         return list;
     int64_t size = 0;
-    Lisp_Object last = nil,
-                keep_up_to = nil; // the cells before this boundary and before the one to cut at
-    Lisp_Object behind = list;    // at half the speed: in a circular list, both meet
+    Lisp_Object last = nil, keep_up_to = nil; // the last cell of the groups to keep
+    Lisp_Object behind = list;                // at half the speed, to detect a circular list
     int passed = 0;
     for (Lisp_Object cell = list; is_cons(cell); last = cell, cell = cdr_of(cell)) {
         if (cell == behind && passed > 0)
@@ -280,7 +297,7 @@ Lisp_Object trim_undo_list(Lisp_Object list, int minimum, int maximum)
             behind = cdr_of(behind);
         bool is_boundary = element_of(cell) == nil && cell != list;
         if (is_boundary) {
-            // The newest group stays, however large it is.
+            // The newest group is kept, whatever its size.
             bool too_much = maximum > 0 && size > maximum && keep_up_to != nil;
             if (!too_much)
                 keep_up_to = last;
@@ -319,7 +336,7 @@ static void insert_deleted_text(buffer* b, Lisp_Object text, int position)
         goto_char(box_int(place), nil);
 }
 
-// False: the file was written or read again since, and what follows belongs to that older state.
+// Returns false if the file was written or read since then: the following records belong to an older version.
 static bool restore_unmodified_state(buffer* b, Lisp_Object high, Lisp_Object low)
 {
     check_integer(high);
@@ -386,7 +403,6 @@ Lisp_Object undo_boundary()
 
 static bool memory_is_short()
 {
-    // One change may take a megabyte, where the table of origins grows.
     constexpr size_t little = 2 << 20, enough = 16 << 20;
     if (arena_room_before_reserve() >= little)
         return false;
@@ -394,7 +410,7 @@ static bool memory_is_short()
     return arena_room_before_reserve() < enough;
 }
 
-// An unwind handler. What is left of the list tells the way back from any text on it.
+// An unwind handler: keeps only the records that were not undone yet, which are valid for the current text.
 static Lisp_Object forget_what_was_undone(Lisp_Object buffer_and_list)
 {
     as<buffer>(car_of(buffer_and_list))->undo_list = cdr_of(buffer_and_list);
@@ -402,9 +418,9 @@ static Lisp_Object forget_what_was_undone(Lisp_Object buffer_and_list)
 }
 
 // (primitive-undo N LIST)
-// Undo the changes of N commands, whose records are at the front of LIST, in the current buffer.
+// Undo the changes of N commands in the current buffer; LIST starts with their records.
 // Return the rest of LIST. The undoing is recorded like any other change. If
-// there is too little memory for that, only the rest of LIST is kept.
+// there is too little memory for that, keep only the rest of LIST.
 static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
 {
     check_integer(n);
@@ -412,10 +428,10 @@ static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
     buffer* b = current_buffer_record;
     Lisp_Object kept = cons(current_buffer(), list);
     gc_protect guard(list, kept);
-    bool has_rest = is_cons(list) && cdr_of(list) != nil; // else it is one record of many
+    bool has_rest = is_cons(list) && cdr_of(list) != nil; // else it is a single record
     push_unwind_handler(restore_undo_in_progress, box_int(undo_in_progress));
     undo_in_progress = 1;
-    // Read-only extents do not keep a change from being undone; a read-only buffer does.
+    // Undo ignores read-only extents, but not a read-only buffer.
     if (b->read_only == nil)
         bind_dynamically(symbols.inhibit_read_only, t);
     for (int left = unbox_int(n); left > 0; --left) {
@@ -435,6 +451,13 @@ static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
     return unwind_to_depth(depth, list);
 }
 
+constinit forwarded_variable undo_variables[] = {
+    // The buffer of the last undo command.
+    {"undo-buffer", undo_buffer},
+    // What further undo commands in a row will undo in `undo-buffer'.
+    {"pending-undo-list", pending_records},
+};
+
 constinit primitive undo_primitives[] = {
     {"undo-boundary", undo_boundary},
     {"primitive-undo", primitive_undo},
@@ -448,8 +471,9 @@ void register_symbols_undo()
 
 void register_variables_undo()
 {
-    last_undo_buffer = nil;
+    last_undo_buffer = undo_buffer = pending_records = nil;
     register_static_root(&last_undo_buffer);
+    define_forwarded_variables(undo_variables);
     undo_in_progress = 0;
     author = change_author::command;
 }

@@ -1,16 +1,16 @@
 #!/usr/bin/env python3
 """make_documentation.py OUTPUT FILE...
 
-Collects the documentation of functions and variables from C++ sources and compiled Lisp files (.elc) into
-the file OUTPUT, where the editor finds it by position; by the digest in front it knows its own file. In C++ it
-is written
+Collects the documentation of functions and variables from C++ sources and compiled Lisp files (.elc) in the
+file OUTPUT. The editor reads texts there by their offsets; the digest at the start identifies the file that
+belongs to it. In C++, the documentation is written
 
     // (name ARGUMENT...)
     // Sentences.
 
-above the function of a primitive or above its row in a table, and as plain sentences above the row of a
-variable. What has no documentation is an error, and so is a first line that is not a sentence of its
-own: lists of functions show only that line.
+above a primitive's function or above its row in a table, and as plain sentences above a variable's row.
+Missing documentation is an error, and so is a first line that is not a complete sentence: lists of functions
+show only that line.
 """
 
 import hashlib
@@ -62,7 +62,7 @@ def read_compiled(path):
     data = open(path, "rb").read()
     position = 0
     while match := LISP_TEXT.search(data, position):
-        # The number counts the blank before the text and the byte behind it, too.
+        # The number includes the blank before the text and the byte after it.
         position = match.end() + int(match[1]) - 1
         definition = LISP_DEFINITION.match(data, position)
         if data[position - 1:position] != b"\x1f" or not definition:

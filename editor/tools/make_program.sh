@@ -1,16 +1,16 @@
 #!/bin/sh
 # make_program.sh PROGRAM UNDUMPED PRELOAD LINK-COMMAND...
-# Links the undumped editor UNDUMPED with a pure space of the right size and lets it load the Lisp
-# library and write PROGRAM. LINK-COMMAND lacks only "-o UNDUMPED" and pure space. How much the library
-# takes is known after loading it: the editor then leaves puresize_adjust.h and ends, and the next round
-# fits. Runs in the folder where that file may stay. SOURCES is the editor's folder, CXX the compiler,
-# BASE_SIZE the size of pure space before it is fitted.
+# Links the undumped editor UNDUMPED, and makes it load the Lisp library and write PROGRAM. LINK-COMMAND lacks
+# only "-o UNDUMPED" and pure space. The size that the library needs there is known only after loading it: if
+# pure space has another size, the editor writes puresize_adjust.h and ends, and the next round uses that file.
+# Runs in a folder where the file can stay. SOURCES is the editor's folder, CXX the compiler, BASE_SIZE the
+# initial size of pure space.
 set -eu
 program=$1 undumped=$2 preload=$3
 shift 3
 
 for round in 1 2 3 4; do
-    # Named here, because a compiler cache does not notice that there is such a file now.
+    # Passed as an option, because a compiler cache does not notice a new file.
     adjustment=
     [ ! -e puresize_adjust.h ] || adjustment="-include puresize_adjust.h"
     "$CXX" -std=gnu++20 -fno-pie -I"$SOURCES" -DPURE_SPACE_BASE_SIZE="$BASE_SIZE" -I. $adjustment \

@@ -17,7 +17,7 @@
 extern "C" char lisp_arena[];
 constexpr size_t MB = 1 << 20;
 
-// The compiler knows what `malloc' and `free' mean and leaves out calls without an effect.
+// The compiler removes calls of `malloc' and `free' that have no effect.
 static void* (*volatile allocate)(size_t) = malloc;
 static void* (*volatile allocate_cleared)(size_t, size_t) = calloc;
 static void* (*volatile resize)(void*, size_t) = realloc;
@@ -80,7 +80,7 @@ TEST(heap, aligned_blocks_keep_clear_of_each_other)
     EXPECT_EQ(posix_memalign(&block, 24, 100), EINVAL);
 }
 
-// Random requests, each block filled with a byte of its own that must still be there at its end.
+// Makes random requests, and checks that each block keeps the byte it was filled with.
 static bool churn(unsigned seed, int steps)
 {
     struct block {
@@ -119,8 +119,7 @@ static bool churn(unsigned seed, int steps)
 
 TEST(heap, random_requests_keep_their_bytes_and_give_the_memory_back)
 {
-    void* low =
-        allocate(2 * MB); // what the churn leaves behind must not decide where the heap ends
+    void* low = allocate(2 * MB); // so that the churn's leftovers do not decide the heap's end
     free(low);
     char* before = current_break();
     EXPECT_TRUE(churn(1, 200000));
@@ -165,7 +164,7 @@ TEST(heap, warns_once_for_each_mark_and_again_after_falling_back)
     seen.reserve(10);
     warnings = &seen;
     set_memory_limit_warning(lisp_arena, [](const char* text) { warnings->push_back(text); });
-    // Percent of the 208 MB that lie behind the start; no page is touched.
+    // In percent of the 208 MB after the start. No page is touched.
     auto fill_to = [](size_t percent) {
         size_t target = percent * 208 * MB / 100;
         return arena_malloc(target - size_t(current_break() - lisp_arena));

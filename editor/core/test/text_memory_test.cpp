@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-// The states follow each other as in a program that is dumped: first the heap, then mappings.
+// The same sequence as in a program that is dumped: first the heap, then mappings.
 TEST(text_memory, blocks_from_before_the_dump_live_on_beside_mappings)
 {
     const mapping_counters& count = text_mapping_counters;

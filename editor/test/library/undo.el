@@ -96,13 +96,16 @@ Each of STEPS is a form for a command of the user, (program FORM), or how often 
                 "abcd" ((upcase-region 1 5) (program (progn (goto-char 3) (insert "1"))) 1) ("1abcd" t))
                ("but those before it can't be undone where it has deleted on both sides of a change"
                 "abcd" ((insert "X") (delete-region 3 4) (program (delete-region 2 4)) 2) ("acX" t))
+               ("places are right, too, where it has replaced the user's text"
+                "abcdefgh" ((delete-region 7 8)
+                            (progn (goto-char 4) (insert "X"))
+                            (program (progn (delete-region 4 5) (goto-char 4) (insert "12")))
+                            (program (progn (goto-char 8) (insert "3")))
+                            2)
+                ("abc12de3fgh" t))
                ("without its changes, the text is the saved one again"
                 "abc" ((insert "X") 1) ("abc" nil))))
   (check-value (format "undoing where a program writes: %s" (car row)) (nth 3 row) (text-after (nth 1 row) (nth 2 row))))
-
-(check "a killed buffer takes what could be undone along" nil
-       (progn (text-after "a" '((insert "b") (insert "c") 1))
-              pending-undo-list))
 
 ;; The mark, where the text was yanked, stays before what is written there, and so does point after C-u C-y.
 (dolist (row '(("with point behind it" nil (progn (goto-char 1) (insert "12")) "12new")

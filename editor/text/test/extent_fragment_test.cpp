@@ -1,4 +1,4 @@
-// What redisplay is told about extents.
+// The information about extents for redisplay.
 
 #include "text/extent_fragment.hpp"
 
@@ -43,7 +43,7 @@ struct extent_fragments : lisp_world {
         return names;
     }
 
-    // `i': invisible, `.': an ellipsis is wanted, `p': what was before was invisible.
+    // `i': invisible, `.': with an ellipsis, `p': the previous position was invisible.
     std::string flags_from(int start, int end)
     {
         std::string text;

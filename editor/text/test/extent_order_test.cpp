@@ -42,7 +42,7 @@ TEST(extent_order, holds_what_a_plain_array_would)
     std::vector<extent*> all, unused;
     for (extent& e : records)
         unused.push_back(&e);
-    // It grows, in order and at random, and shrinks again, from the front and at random.
+    // Insert at the end and at random places, then remove from the front and at random places.
     for (int step = 0; step < 24000; ++step) {
         bool grows = step / 6000 % 2 == 0, at_random = step / 3000 % 2 == 0;
         if (grows == (pick(8) != 0) && !unused.empty()) {
