@@ -492,23 +492,7 @@ void display_temp_output_buffer(Lisp_Object buffer, Lisp_Object same_frame)
 
 // ---- Start-up
 
-// (places-in-text BUFFER)
-// Return a list of the markers for point in the windows that show BUFFER.
-// The marker of the selected window is not up to date.
-static Lisp_Object places_in_text(Lisp_Object buffer)
-{
-    Lisp_Object text = to_lisp(buffer_from_arg(buffer, true)), places = nil;
-    for_every_frame([&](frame* f) {
-        for_each_window(f, [&](window* w) {
-            if (w->shown_buffer == text)
-                places = cons(w->point_marks[CURRENT_LINES], places);
-        });
-    });
-    return places;
-}
-
 constinit primitive window_walk_primitives[] = {
-    {"places-in-text", places_in_text},
     {"next-window", next_window, required(0)},
     {"previous-window", previous_window, required(0)},
     {"next-vertical-window", next_vertical_window, required(0)},

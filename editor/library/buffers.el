@@ -135,8 +135,6 @@ to be deleted and s to be saved, x does what the marks say."
   (buffer-disable-undo (current-buffer))
   (set-buffer-modified-p nil))
 
-(put 'buffer-menu-mode 'not-for-files t)
-
 (defun buffer-menu-buffer ()
   "Return the buffer of this line."
   (save-excursion

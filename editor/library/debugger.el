@@ -59,8 +59,6 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
   (setq major-mode 'debugger-mode mode-name "Debugger" buffer-read-only t)
   (set-buffer-modified-p nil))
 
-(put 'debugger-mode 'not-for-files t)
-
 (defun debugger-headline (reason)
   "Return the line that tells why the debugger was entered."
   (let ((kind (car reason)))

@@ -83,8 +83,7 @@
 (defun transpose-subr (mover count)
   "Exchange the unit before point with the next COUNT ones. MOVER goes over so many units.
 When point is in the last unit or behind it, that one is exchanged with the one before."
-  (let* ((overwriting-is-agreed (agreed-to-first-change-p))
-         (start-2 (save-excursion
+  (let* ((start-2 (save-excursion
                     (condition-case nil (funcall mover 1) (error nil))
                     (funcall mover -1)
                     (point)))
@@ -123,8 +122,7 @@ What is hidden behind a line goes with it."
   (if (line-hidden-p) (forward-shown-line -1))
   (if (bobp) (forward-line-with-hidden 1))
   (if (not (and (bolp) (> (point) (point-min)))) (error "Don't have two things to transpose"))
-  (let* ((overwriting-is-agreed (agreed-to-first-change-p))
-         (start (save-excursion (forward-line-with-hidden -1) (point)))
+  (let* ((start (save-excursion (forward-line-with-hidden -1) (point)))
          (end (point))
          (target (progn (goto-char (if (> count 0) end start))
                         (if (and (> (forward-line-with-hidden count) 0) (> count 0)) (insert "\n"))

@@ -4,7 +4,7 @@
   "Return a list of all frames."
   (let (frames)
     (dolist (console (console-list))
-      (unless (eq (console-type console) 'stream) ; its frame is never seen
+      (unless (eq (console-type console) 'stream) ; its frame is not visible
         (dolist (device (console-device-list console))
           (setq frames (append (device-frame-list device) frames)))))
     frames))
@@ -25,7 +25,7 @@
     (switch-to-buffer buffer)))
 
 (defun make-initial-minibuffer-frame (device)
-  "Return the frame on DEVICE whose minibuffer is that of frames without one. The editor calls this for the first."
+  "Return the frame on DEVICE whose minibuffer is used by frames without one. The editor calls this for the first."
   (or (catch 'found
         (dolist (frame (device-frame-list device))
           (if (memq (frame-property frame 'minibuffer) '(t only)) (throw 'found frame))))
@@ -40,24 +40,16 @@
     (raise-frame frame)
     (select-frame frame)))
 
-(defun others-agree-p (question)
-  "Say whether the editor may go away; ask QUESTION if it has frames at other terminals or displays."
-  (let ((enable-recursive-minibuffers t) (console (selected-console)) others)
-    (dolist (frame (frame-list))
-      (or (eq (device-console (frame-device frame)) console) (setq others t)))
-    (or (not others) (yes-or-no-p question))))
-
 (defun suspend-or-iconify ()
-  "Suspend the editor, to go on with the shell's other jobs; on a display, make the selected frame an icon."
+  "Suspend the editor and return to the shell; on a display, make the selected frame an icon."
   (interactive)
-  (cond ((eq (console-type) 'x) (iconify-frame))
-        ((others-agree-p "Others use this editor, too; stop it for all? ")
-         ;; Who came to the shell by mistake may not know the way back. Many programs undo by C-z: if he has just deleted
-         ;; much, the longer text that was auto-saved before stays, as it would not without messages.
-         (condition-case nil
-             (do-auto-save)
-           (error (let (auto-save-hook) (do-auto-save)))) ; the hook has a mistake
-         (suspend-quill))))
+  (if (eq (console-type) 'x)
+      (iconify-frame)
+    ;; The user may have typed C-z by mistake and end the editor from the shell.
+    (condition-case nil
+        (do-auto-save)
+      (error (let (auto-save-hook) (do-auto-save)))) ; the hook has a mistake
+    (suspend-quill)))
 
 (defun find-file-other-frame (name)
   "Edit the file NAME in a new frame."
@@ -75,14 +67,14 @@
 ;; ---- The keyboard focus
 
 (defun forget-other-frame ()
-  "Let no command go on with what was begun in another frame. A display's focus selects frames between commands."
+  "Keep commands from continuing what was begun in another frame. The focus can select a frame between commands."
   (setq last-command t)
   (if (and zquill-region-active-p (not (eq (zquill-region-buffer) (window-buffer))))
       (zquill-deactivate-region)))
 (add-hook 'select-frame-hook 'forget-other-frame)
 
 (defvar focus-came nil
-  "Which frame has got a display's focus last, when, and whether it had it last before: (FRAME MILLISECONDS BACK).")
+  "The last frame that got the focus, when, and whether no other frame had it in between: (FRAME MILLISECONDS BACK).")
 
 (defun note-focus ()
   "Remember for `brings-frame-back-p' that the selected frame has got the focus."
@@ -90,7 +82,7 @@
 (add-hook 'select-frame-hook 'note-focus)
 
 (defun brings-frame-back-p (click)
-  "Say whether the event CLICK has brought the user back from another program. Window managers pass it on then."
+  "Say whether the event CLICK gave the focus back to its frame. Window managers pass such clicks on to the program."
   (and (nth 2 focus-came)
        (eq (event-channel click) (car focus-came))
        (< (abs (- (milliseconds-now) (nth 1 focus-came))) 100)))

@@ -14,37 +14,38 @@
     (1 command-line-user "-u" "-user" "--user")
     (1 command-line-insert "-insert" "--insert")
     (0 ignore "-nl" "--no-shared-memory" "-NXHost" "-MachLaunch")
-    ;; What concerns X displays means nothing on terminals; else `open-x-display' has taken it.
+    ;; Options for X displays. `open-x-display' takes them there; on terminals they have no effect.
     (1 ignore "-d" "-display" "--display" "-g" "-geometry" "--geometry" "-fn" "-font" "--font"
        "-bg" "-background" "--background-color" "-fg" "-foreground" "--foreground-color"
        "-bd" "--border-color" "-bw" "--border-width" "-ib" "--internal-border"
        "-ms" "--mouse-color" "-cr" "--cursor-color" "-T" "-title" "--title" "-name" "--name" "-xrm" "--xrm")
     (0 ignore "-unmapped" "-iconic" "--iconic" "-i" "-itype" "--icon-type" "-r" "-rv" "-reverse" "--reverse-video"
        "-hb" "--horizontal-scroll-bars" "-vb" "--vertical-scroll-bars"))
-  "The options that Lisp code carries out: (ARGUMENTS FUNCTION NAMES...).
-ARGUMENTS is the number of words that belong to the option; FUNCTION is called with them.")
+  "The options that Lisp code handles: (ARGUMENTS FUNCTION NAMES...).
+FUNCTION is called with the ARGUMENTS words that follow the option.")
 
 (defvar command-line-args-left nil
-  "The words of the command line that are still to be carried out.")
+  "The words of the command line that were not handled yet.")
 
 (defvar command-line-directory nil
-  "The directory in which the editor was started, where the names on the command line are.")
+  "The directory in which the editor was started. File names on the command line are relative to it.")
 (defvar command-line-files-only nil
-  "Non-nil means that the words that are left name files, whatever they look like.")
+  "Non-nil after the option `--': all other words are file names.")
 
 (defvar init-file-user ""
-  "The user whose init file is loaded: \"\" for the one at the keyboard, nil for none.")
+  "The user whose init file is loaded: \"\" for the one who runs the editor, nil for none.")
 (defvar site-start-file "site-start"
-  "The Lisp file that is loaded for everybody on this machine before the init file, if there is one; nil: none.")
+  "The Lisp file that is loaded for all users of this machine before the init file, if it exists; nil means none.")
 (defvar init-file-debug nil
   "Non-nil means enter the debugger for an error in the init file.")
 
-;; What is bound while Lisp code of the user runs has names that nobody else uses: a `(setq name ...)' there would be
-;; undone at the end. So the words of the command line become calls first, which are made when nothing is bound.
+;; A `(setq name ...)' in the user's Lisp code has no lasting effect if the function that runs that code has bound the
+;; same name. So each word of the command line is first converted to a call, which is made where no local variable is
+;; bound. Other variables that are bound while user code runs begin with `start-up-'.
 
 (defun normal-top-level ()
-  "Start the editor: carry out the command line. The variable `top-level' names this function."
-  ;; When the program was written, it was still loading its library.
+  "Start the editor and handle the command line. The variable `top-level' names this function."
+  ;; The program was dumped while it loaded its library.
   (setq standard-input t
         load-file-name nil
         current-load-list nil)
@@ -71,14 +72,14 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
           ((equal (buffer-name) "*scratch*") (command-line-greet)))))
 
 (defun command-line-call (word)
-  "Return what WORD of the command line wants, as (FUNCTION . ARGUMENTS). Take the words behind it that belong to it."
+  "Return the call (FUNCTION . ARGUMENTS) for WORD of the command line. Remove its arguments from the words left."
   (cond ((string= word "--")
          (setq command-line-files-only t)
          '(ignore))
         (command-line-files-only
          (list 'command-line-file word))
         ((and command-line-args-left (string-match "\\`\\+[0-9]+\\'" word))
-         (if (string= (car command-line-args-left) "--") ; so programs call their editor
+         (if (string= (car command-line-args-left) "--") ; some programs insert it before the file
              (setq command-line-files-only (pop command-line-args-left)))
          (list 'command-line-file (pop command-line-args-left) (string-to-number (substring word 1))))
         ((and (> (length word) 1) (eq (aref word 0) ?-))
@@ -86,7 +87,7 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
         (t (list 'command-line-file word))))
 
 (defun command-line-early-options (words)
-  "Carry out those of WORDS that concern the init files, and return the others."
+  "Handle the options among WORDS that concern the init files, and return the other words."
   (let (rest)
     (while words
       (let* ((word (pop words))
@@ -111,7 +112,7 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
     (if (eq major-mode 'fundamental-mode) (lisp-interaction-mode))))
 
 (defun load-init-files ()
-  "Load the site's and the user's init file. An error in one is told, and the editor starts all the same."
+  "Load the site's and the user's init file. Errors are reported, and the start goes on."
   (if site-start-file (load-init-file site-start-file))
   (if init-file-user
       (load-init-file (concat "~" init-file-user "/.tessel"))))
@@ -134,14 +135,14 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
          (sit-for 2))))))
 
 (defun line-of-form (file number)
-  "Return where in FILE the form of this NUMBER begins, as \", line 7\"; empty when that can't be told."
+  "Return the line in FILE where the form with this NUMBER begins, as \", line 7\", or \"\" if it is not known."
   (condition-case nil
       (save-excursion
         (if (= number 0) (error "Nothing was read"))
         (set-buffer (get-buffer-create " *init file*"))
         (unwind-protect
             (progn
-              (without-change-hooks (insert-file-contents file)) ; the file may have a mistake in one
+              (without-change-hooks (insert-file-contents file)) ; the file may have set a wrong one
               (while (> (setq number (1- number)) 0) (read (current-buffer)))
               (while (looking-at "[ \t\n\f\r]+\\|;.*") (goto-char (match-end 0)))
               (format ", line %d" (1+ (count-lines (point-min) (point-at-bol)))))
@@ -149,17 +150,16 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
     (error "")))
 
 (defun command-line-greet ()
-  "Tell somebody who starts without a file how to go on, or how what he wrote last time comes back."
+  "Show some keys to a user who starts without a file, or how to recover the notes of an earlier run."
   (message "%s" (substitute-command-keys
-                 (if (notes-to-recover-p)
+                 (if (condition-case nil (lost-texts t) (error nil))
                      "M-x recover-session brings back texts that were not saved, \\[help-command] ? helps."
                    "Tessel: \\[find-file] visits a file, \\[help-command] ? helps, \\[save-buffers-kill-quill] ends."))))
 
 (defun discard-input-after (condition)
-  "Forget what was typed behind the command that ended with the error CONDITION: it was meant to go on from there.
-At an end of the text, or when a text can't be saved, the user is where he was, and what he types on is kept.
-So is what he types behind C-g, if that was read as a key, not found while something else ran, or at another terminal
-or display in place of an answer."
+  "Discard the keys that were typed before the error CONDITION appeared: they were meant for another state.
+Errors at an end of the text and in `save-buffer' change no state, so the keys are kept. They are also kept after a
+C-g that was read as a key, not noticed while something else ran."
   (if (not (or (memq (car condition) '(beginning-of-buffer end-of-buffer))
                (eq this-command 'save-buffer)
                (and (eq (car condition) 'quit) (or (eq last-input-char ?\C-g) unread-command-events))))
@@ -168,13 +168,13 @@ or display in place of an answer."
     (redraw-modeline)))
 
 (defun command-error (condition)
-  "Tell the user about the error CONDITION, which ended a command."
+  "Report the error CONDITION, which ended a command."
   (if (eq (car condition) 'undefined-keystroke-sequence)
       (condition-case nil (letter-of-last-key (cadr condition)) (error nil))) ; programs may signal anything
   (discard-input-after condition)
   (ding nil 'command-error)
   (if (memq (car condition) '(beginning-of-buffer end-of-buffer))
-      (zquill-update-region)            ; who marks text by holding a key down means all of it
+      (zquill-update-region)            ; a key that is held down marks text up to its end
     (zquill-deactivate-region))
   (auto-show-make-point-visible)
   (setq standard-output t
@@ -188,14 +188,14 @@ or display in place of an answer."
                   (error "An error whose data can't be printed")))))
 
 (defun show-error (text)
-  "Show TEXT as a message. Where it does not fit, its middle is left out: the reason may stand at either end."
+  "Show TEXT as a message. If it does not fit, leave out its middle: the reason may be at either end."
   (message "%s" (if (noninteractive) text
                   (let ((room (1- (window-width (minibuffer-window)))))
                     (text-cut text room (/ room 3))))))
 
 (defun find-shared-files ()
-  "Find the files that come with the editor next to its program, unless the environment tells where they are."
-  ;; Who starts the program may call it anything; the system knows its file.
+  "Find the editor's data files next to its program, unless the environment says where they are."
+  ;; The program may have been started by any name.
   (let* ((program (or (file-symlink-p "/proc/self/exe")
                       (if invocation-directory
                           (file-truename (expand-file-name invocation-name invocation-directory)))))
@@ -206,7 +206,7 @@ or display in place of an answer."
       (if (null load-path) (setq load-path (list (concat share "lisp/")))))))
 
 (defun command-line-option-call (word)
-  "Return the call that carries out the option WORD with the words that belong to it."
+  "Return the call for the option WORD. Remove its argument from the words left."
   (let* ((found (command-line-find-option word command-line-options))
          (option (car found))
          (value (cdr found)))
@@ -217,9 +217,9 @@ or display in place of an answer."
           (t (list (cadr option) (pop command-line-args-left))))))
 
 (defun command-line-find-option (word options)
-  "Find the element of OPTIONS that WORD means. Return (OPTION . VALUE), or nil.
-The strings in an element are its names. One that begins with `--' may be shortened as long as one option is
-meant, and `=' and a VALUE may follow it if the option has an argument."
+  "Return (OPTION . VALUE) for the element of OPTIONS that WORD names, or nil.
+The strings in an element are its names. One that begins with `--' may be abbreviated if it stays unique,
+and followed by `=' and a VALUE if the option has an argument."
   (let* ((long (string-match "\\`--[^=]" word))
          (equals (if long (string-match "=" word)))
          (name (substring word 0 equals))
@@ -247,16 +247,11 @@ meant, and `=' and a VALUE may follow it if the option has an argument."
   (if start-up-line (goto-line start-up-line)))
 
 (defun command-line-file-name (name)
-  "Return the absolute name of the file that the command line calls NAME.
-Say so if it cannot be visited, since names begin anew at `/~'."
-  ;; Programs that join a directory and a name may do so with two slashes. At a prompt, these would begin anew.
+  "Return the absolute name of the file NAME of the command line."
+  ;; `expand-file-name' ignores all before two slashes. On a command line, they are one.
   (while (string-match "//+" name)
     (setq name (replace-match "/" t t name)))
-  (let ((whole (if (eq (string-to-char name) ?/) name (concat command-line-directory name))))
-    (if (string-match "/\\(~[^/]+\\)" whole)
-        (let ((directory (substring whole 0 (match-beginning 1))) (short (match-string 1 whole)))
-          (if (and (file-directory-p directory) (member short (directory-files directory)))
-              (error "%s cannot be visited: rename %s, as `/~' begins a new name" name short)))))
+  (if (string-match "/~" name) (error "%s cannot be visited: `/~' begins a new name" name))
   (expand-file-name name command-line-directory))
 
 (defun command-line-no-init-file ()
@@ -264,7 +259,7 @@ Say so if it cannot be visited, since names begin anew at `/~'."
   (setq init-file-user nil))
 
 (defun command-line-no-site-file ()
-  "Do not load what the site has for everybody."
+  "Do not load the site's Lisp file."
   (setq site-start-file nil))
 
 (defun command-line-debug-init ()
@@ -280,7 +275,7 @@ Say so if it cannot be visited, since names begin anew at `/~'."
   (insert-file-contents (expand-file-name name command-line-directory)))
 
 (defun command-line-load (start-up-name)
-  "Load the Lisp file START-UP-NAME; one of the current directory comes before one of `load-path'."
+  "Load the Lisp file START-UP-NAME from the current directory or, if it is not there, from `load-path'."
   (load (if (file-exists-p (expand-file-name start-up-name command-line-directory))
             (expand-file-name start-up-name command-line-directory)
           start-up-name)
@@ -311,7 +306,7 @@ Say so if it cannot be visited, since names begin anew at `/~'."
   (kill-quill 0))
 
 (defun command-line-help ()
-  "Print how the editor is called, and end it."
+  "Print the usage, and end the editor."
   (princ (concat "Usage: " (invocation-name) " [OPTION]... [[+LINE] FILE]...
 
   -batch              work without a terminal; FILEs are Lisp programs to run

@@ -1,16 +1,15 @@
-;;; undo.el --- taking back what the user has changed
+;;; undo.el --- undoing changes
 
 (defun undo (&optional count)
-  "Take back your last change, COUNT times. Again at once, take back the one before.
-After any other command, what was undone is itself a change that can be taken back.
-What programs write into the text meanwhile stays."
+  "Undo your last change, COUNT times. Called again at once, undo the change before that.
+After any other command, undoing is itself a change that can be undone.
+Text that programs have written stays."
   (interactive "*p")
   (if (eq buffer-undo-list t) (error "No undo information in this buffer"))
-  (let ((overwriting-is-agreed (and buffer-undo-list (agreed-to-first-change-p))))
-    (undo-last-changes (or count 1))))
+  (undo-last-changes (or count 1)))
 
 (defun undo-last-changes (left)
-  "Take back the last LEFT changes, or those before what the last command has taken back."
+  "Undo the last LEFT changes; after another undo command, those before the ones that it has undone."
   (if (not (and (eq last-command 'undo) (eq undo-buffer (current-buffer))))
       (setq pending-undo-list buffer-undo-list
             undo-buffer (current-buffer)))
@@ -28,14 +27,14 @@ What programs write into the text meanwhile stays."
   (setq this-command 'undo))
 
 (defun undo-group ()
-  "Undo the next group of `pending-undo-list', or nothing of it: a part may be outside of what a narrowed buffer shows.
-Return nil if there was no change in it."
+  "Undo the next group of `pending-undo-list'. Return nil if there was no change in it.
+After an error, as when a part is outside of a narrowed buffer, restore the text."
   (let ((records buffer-undo-list)
         (here (point))
         (changed (car pending-undo-list))
         (next (cdr (memq nil pending-undo-list))))
     (condition-case problem
-        ;; It ends early at the record of a saved text that is no longer the file's.
+        ;; `primitive-undo' returns early at the record of a saved text that the file no longer holds.
         (while (progn (setq pending-undo-list (primitive-undo 1 pending-undo-list))
                       (and (car pending-undo-list) (not (eq pending-undo-list next)))))
       (error
@@ -44,7 +43,7 @@ Return nil if there was no change in it."
     changed))
 
 (defun undo-to (records place)
-  "Take back what was done since `buffer-undo-list' was RECORDS and point at PLACE."
+  "Undo what was done since `buffer-undo-list' was RECORDS and point was at PLACE."
   (let ((rest buffer-undo-list) done)
     (while (and (consp rest) (not (eq rest records)))
       (push (pop rest) done))
@@ -54,8 +53,8 @@ Return nil if there was no change in it."
       (goto-char place))))
 
 (defun undo-together (records)
-  "Let one undo command take back all that was recorded since `buffer-undo-list' was RECORDS.
-No text in between was the saved one."
+  "Join all changes since `buffer-undo-list' was RECORDS to one, which one undo command takes back.
+Remove the records of saved texts between them."
   (let ((last (if (and (consp buffer-undo-list) (not (eq buffer-undo-list records))) buffer-undo-list)))
     (while (and (cdr last) (not (eq (cdr last) records)))
       (if (and (cadr last) (not (eq (car-safe (cadr last)) t)))

@@ -1,5 +1,4 @@
-// Auto-saving: what was changed is written to files of its own now and then, so that it outlives a
-// crash.
+// Auto-saving: from time to time, changed texts are written to files of their own, which survive a crash.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -13,6 +12,7 @@
 #include "text/buffer.hpp"
 
 #include <ctime>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -23,10 +23,10 @@ static constinit struct {
     symbol_global write_region{"write-region"}, lambda{"lambda"}, sleep_for{"sleep-for"},
         auto_save_hook{"auto-save-hook"}, auto_save_error{"auto-save-error"},
         auto_saving{"auto-saving"}, choose_auto_save_file{"choose-auto-save-file"},
-        auto_save_long_notes{"auto-save-long-notes"};
+        auto_save_notes{"auto-save-notes"};
 } symbols;
 
-// A file system that kept the user waiting this long is left alone for a while.
+// After an auto-save that took longer than slow_seconds, the buffer is not auto-saved for pause_seconds.
 constexpr int slow_seconds = 60, pause_seconds = 1200;
 
 static int text_size(const buffer* b)
@@ -47,7 +47,7 @@ static void show(const char* format, const buffer* b)
     echo_area_show(selected_frame(), text, symbols.auto_saving);
 }
 
-// A message that nobody has the time to read is not worth a pause.
+// Gives the user time to read a message.
 static void pause_one_second()
 {
     if (!gc_in_progress && !noninteractive &&
@@ -55,8 +55,8 @@ static void pause_one_second()
         call_lisp_1(symbols.sleep_for, box_int(1));
 }
 
-// The message blinks. A full disk takes no text at all: keys wait for the message about the first one,
-// not for one about each.
+// The message blinks for three seconds, but only for the FIRST text that could not be written: on a full
+// disk, all others fail, too.
 static void show_failure(Lisp_Object buffer, bool first)
 {
     if (gc_in_progress || preparing_for_armageddon || !as<::buffer>(buffer)->live())
@@ -77,15 +77,14 @@ static void show_failure(Lisp_Object buffer, bool first)
 
 // ---- Which buffers
 
-// Who cleans up a directory may delete auto-save files, too. That matters when nothing else will be
-// left of the text.
+// The user may have deleted an auto-save file. At the end of the editor, it is written again.
 static bool is_missing_at_the_end(Lisp_Object file)
 {
     return preparing_for_armageddon && access(name_text(file), F_OK) != 0;
 }
 
-// What is written after a text has shrunk a lot is saved, too: into a file of its own, by
-// `choose-auto-save-file'.
+// A text that has shrunk a lot is auto-saved again after its next change, in another file, which
+// `choose-auto-save-file' names.
 static bool needs_auto_save(const buffer* b)
 {
     return !b->base_buffer && is_string(b->auto_save_file_name) && is_modified(b) &&
@@ -94,7 +93,7 @@ static bool needs_auto_save(const buffer* b)
             is_missing_at_the_end(b->auto_save_file_name));
 }
 
-// Much may have been deleted by mistake: then the last auto-save file is worth more than a new one.
+// The user may have deleted text by mistake: then the last auto-save file must stay.
 static bool has_shrunk_a_lot(const buffer* b)
 {
     return int64_t(saved_size(b)) * 10 > int64_t(text_size(b)) * 13 && saved_size(b) > 5000 &&
@@ -109,7 +108,7 @@ static bool is_postponed(buffer* b, time_t now, bool no_message)
         return true;
     if (no_message || !disable_when_buffer_shrinks || !has_shrunk_a_lot(b))
         return false;
-    if (selected_frame_asks()) // the user is told next time
+    if (selected_frame_asks()) // the message would hide the question
         return true;
     echo_message("Buffer %s has shrunk a lot; auto save turned off there", as_string(b->name).data);
     b->saved_size = box_int(-1);
@@ -120,8 +119,7 @@ static bool is_postponed(buffer* b, time_t now, bool no_message)
 
 // ---- Saving
 
-// Lets the library name the file for the current buffer, also when the one it had could not be
-// written. False: there is no other one.
+// Lets the library choose the file for the current buffer, or another one AFTER_FAILURE. False: there is none.
 static bool choose_auto_save_file(bool after_failure)
 {
     if (gc_in_progress || as_symbol(symbols.choose_auto_save_file).function == unbound_marker)
@@ -133,17 +131,28 @@ static bool choose_auto_save_file(bool after_failure)
            !failed;
 }
 
-// At the end, hooks no longer run. Without this, a page that was pasted into "*scratch*" since the last auto-save
-// would be gone.
+// `auto-save-hook' does not run at the end of the editor, but changed buffers without a file are still saved.
 static void choose_files_for_notes_at_the_end()
 {
-    if (gc_in_progress || as_symbol(symbols.auto_save_long_notes).function == unbound_marker)
+    if (gc_in_progress || as_symbol(symbols.auto_save_notes).function == unbound_marker)
         return;
-    Lisp_Object original = current_buffer(); // `save-excursion' no longer brings it back
+    Lisp_Object original = current_buffer(); // `save-excursion' does not restore it now
     gc_protect guard(original);
     bool failed; // the other texts are saved all the same
-    call_with_every_error_caught([] { return call_lisp_0(symbols.auto_save_long_notes); }, &failed);
+    call_with_every_error_caught([] { return call_lisp_0(symbols.auto_save_notes); }, &failed);
     set_buffer_if_live(original);
+}
+
+// If others have changed the visited file, the auto-save file is dated before it. So whoever recovers the text
+// learns that the file is newer, and is asked before he overwrites it.
+static void date_before_newer_file(const buffer* b)
+{
+    struct stat file;
+    if (!is_string(b->file_name) || !others_changed_visited_file() ||
+        os_stat(name_text(b->file_name), &file) != 0)
+        return;
+    timespec dates[] = {{0, UTIME_OMIT}, {file.st_mtime - 1, 0}};
+    utimensat(AT_FDCWD, name_text(b->auto_save_file_name), dates, 0);
 }
 
 static bool write_auto_save_file()
@@ -151,21 +160,23 @@ static bool write_auto_save_file()
     bool failed;
     call_with_every_error_caught(
         [] {
-            return write_region_internal(nil, nil, current_buffer_record->auto_save_file_name, nil,
-                                         symbols.lambda, nil);
+            write_region_internal(nil, nil, current_buffer_record->auto_save_file_name, nil,
+                                  symbols.lambda, nil);
+            date_before_newer_file(current_buffer_record);
+            return nil;
         },
         &failed);
     return !failed;
 }
 
-// False: the next call has to try again.
+// False: the text could not be written, and the next auto-save tries again.
 static bool auto_save_buffer(buffer* b, time_t started, bool all_saved)
 {
     Lisp_Object saved = to_lisp(b), original = current_buffer();
     gc_protect guard(saved, original);
     make_buffer_current(b);
     if (disable_when_buffer_shrinks && preparing_for_armageddon && has_shrunk_a_lot(b))
-        b->saved_size = box_int(-1); // nobody can be told: the longer text stays, too
+        b->saved_size = box_int(-1); // another file is chosen, and the longer text stays
     choose_auto_save_file(false);
     bool written =
         write_auto_save_file() || (choose_auto_save_file(true) && write_auto_save_file());
@@ -196,7 +207,7 @@ static bool was_auto_saved(const buffer* b)
     return b->text->save_count < b->autosave_modify_count;
 }
 
-// Nothing needs no file.
+// An empty TEXT needs no file.
 static void write_or_remove(const std::string& path, const std::string& text)
 {
     if (text.empty()) {
@@ -209,13 +220,11 @@ static void write_or_remove(const std::string& path, const std::string& text)
         list.finish(false);
 }
 
-// Lists, for the next run of the editor, every auto-save file that holds something that its
-// buffer's file does not: the name of the file, or an empty line, and that of the auto-save file.
-// Others may have written to the file before the text is recovered. So a second list tells, for each
-// auto-save file, which version of the file its text began from.
+// Lists the auto-save files of all modified buffers for the next run of the editor. An entry has two lines: the
+// name of the visited file, empty if there is none, and that of the auto-save file.
 static void write_list_file(Lisp_Object name)
 {
-    std::string text, versions;
+    std::string text;
     for (Lisp_Object tail = buffer_name_list; is_cons(tail); tail = cdr_of(tail)) {
         const buffer* b = as<buffer>(cdr_of(car_of(tail)));
         if (b->base_buffer || !is_string(b->auto_save_file_name) || !is_modified(b) ||
@@ -223,16 +232,10 @@ static void write_list_file(Lisp_Object name)
             continue;
         std::string file = is_string(b->file_name) ? name_text(b->file_name) : "",
                     saved = name_text(b->auto_save_file_name);
-        // A newline in a name would make others be read wrongly.
-        if ((file + saved).find('\n') != std::string::npos)
-            continue;
-        text += file + "\n" + saved + "\n";
-        if (!file.empty())
-            versions += saved + "\n" + visited_version(b) + "\n";
+        if ((file + saved).find('\n') == std::string::npos) // else the list could not be read
+            text += file + "\n" + saved + "\n";
     }
-    std::string path = name_text(name);
-    write_or_remove(path, text);
-    write_or_remove(path.insert(path.rfind('/') + 1, "versions-of-"), versions);
+    write_or_remove(name_text(name), text);
 }
 
 // An unwind handler.
@@ -254,8 +257,8 @@ static Lisp_Object expanded_list_file_name()
 
 // (do-auto-save &optional NO-MESSAGE CURRENT-ONLY)
 // Write every buffer that was changed since it was last saved or auto-saved to its auto-save file.
-// Buffers without an auto-save file are left out. With NO-MESSAGE, do so
-// silently; with CURRENT-ONLY, only save the current buffer.
+// Buffers without an auto-save file are left out. With NO-MESSAGE, show no
+// messages; with CURRENT-ONLY, only save the current buffer.
 Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
 {
     int depth = binding_depth();
@@ -274,7 +277,7 @@ Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
 
     const buffer* original = current_buffer_record;
     bool any = false, all_saved = true;
-    // Writing through handlers may take its time, so that comes last.
+    // Handlers may write to slow remote files, so their buffers come last.
     for (bool with_handlers : {false, true}) {
         for (buffers = buffer_name_list; is_cons(buffers); buffers = cdr_of(buffers)) {
             buffer* b = as<buffer>(cdr_of(car_of(buffers)));
@@ -303,7 +306,7 @@ Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
 // ---- The state of one buffer
 
 // (set-buffer-auto-saved)
-// Say that the current buffer was just auto-saved: it is not again until it changes.
+// Mark the current buffer as auto-saved: it is not auto-saved again until it changes.
 static Lisp_Object set_buffer_auto_saved()
 {
     buffer* b = current_buffer_record;
@@ -314,7 +317,7 @@ static Lisp_Object set_buffer_auto_saved()
 }
 
 // (clear-buffer-auto-save-failure)
-// Auto-save the current buffer again as usual, although that took long the last time.
+// Auto-save the current buffer as usual again, although the last time took long.
 static Lisp_Object clear_buffer_auto_save_failure()
 {
     current_buffer_record->autosave_failure_time = -1;
@@ -336,10 +339,10 @@ constinit primitive auto_save_primitives[] = {
 };
 
 constinit forwarded_variable auto_save_variables[] = {
-    // The file that lists all auto-save files, for the time after a crash; nil: none does.
+    // The file that lists all auto-save files, for recovery after a crash; nil means that there is none.
     {"auto-save-list-file-name", list_file_name},
-    // *Non-nil means that a buffer that has become much smaller is not auto-saved where it was before.
-    // Its text may have been deleted by mistake. What is written from then on gets another file.
+    // *Non-nil means that the auto-save file of a buffer that has become much smaller is kept.
+    // Its text may have been deleted by mistake. Further auto-saves write another file.
     {"disable-auto-save-when-buffer-shrinks", disable_when_buffer_shrinks},
 };
 

@@ -26,7 +26,7 @@ static constinit struct {
     symbol_global executing_macro{"executing-macro"};
 } symbols;
 
-// ---- When the user quits, or an error ends the reading
+// ---- After a quit or an error
 
 static Lisp_Object sync_child_kill(Lisp_Object pointer)
 {
@@ -43,7 +43,7 @@ static Lisp_Object sync_child_cleanup(Lisp_Object pointer)
     opaque_pointer_release(pointer);
     if (child.ended || kill(-child.pid, SIGINT) != 0)
         return nil;
-    // The next interrupt is one more quit, not one that the editor has no time for.
+    // The next C-g is a new quit, not a repeated interrupt.
     fake_quit_char_pending = 0;
     int depth = binding_depth();
     push_unwind_handler(sync_child_kill, opaque_from_pointer(&child));
@@ -54,12 +54,12 @@ static Lisp_Object sync_child_cleanup(Lisp_Object pointer)
     return nil;
 }
 
-// ---- Where its input comes from and its output goes
+// ---- Input and output
 
 struct call_destination {
     Lisp_Object buffer;     // nil: the output is dropped
     bool waits;             // for the program to end
-    Lisp_Object error_file; // a name; t: with the output; nil: the errors are dropped
+    Lisp_Object error_file; // a name; t: mixed with the output; nil: dropped
 };
 
 static call_destination parse_destination(Lisp_Object argument)
@@ -102,7 +102,7 @@ static bool more_to_read_at_once(int descriptor)
     return poll(&wanted, 1, 0) > 0;
 }
 
-// What is there by now, as one insertion: a program that writes much costs few of them.
+// Reads all that is available, so that a program that writes much costs few insertions.
 static size_t read_available(int descriptor, char* bytes, size_t size)
 {
     size_t filled = 0;
@@ -170,7 +170,7 @@ static Lisp_Object call_process_internal(int count, Lisp_Object* arguments)
     if (input < 0)
         signal_file_error_errno("Opening process input file",
                                 list_of_one(string_from_external_text(input_name)));
-    if (input_is_temporary) { // now, as nobody is left to do it when the editor is ended
+    if (input_is_temporary) { // nobody would do it later if the editor ended now
         unlink(input_name);
         rmdir(name_text(input_directory));
     }

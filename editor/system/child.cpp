@@ -1,7 +1,7 @@
 // The start of a child process.
 //
-// Everything that needs memory is made before. Between its birth and its program the child shares
-// the editor's memory, so it only calls the system.
+// All memory is allocated before the fork. Until it runs its program, the child shares the editor's memory, and
+// only makes system calls.
 
 #include "system/child.hpp"
 
@@ -58,8 +58,8 @@ static int move_fd_above(int descriptor, int minimum)
     return result;
 }
 
-// The editor's handlers are not for the child. What was ignored before the editor started stays so,
-// but for the signals that end a program in good order.
+// Resets the editor's handlers. Signals that were ignored before the editor started stay ignored, except those that
+// end a program in good order.
 static void reset_signal_handlers()
 {
     for (int number = 1; number < NSIG; ++number) {
@@ -77,13 +77,12 @@ static void reset_signal_handlers()
         setsid();
     } else {
         setpgid(0, 0);
-        // In the background of the editor's terminal, who asks there would be stopped. Only the leader
-        // of a session takes the terminal from others, too.
+        // The child gives up the editor's terminal: reading from it in the background would stop the child.
         if (int terminal = open("/dev/tty", O_RDWR | O_CLOEXEC); terminal >= 0)
             ioctl(terminal, TIOCNOTTY);
     }
-    // Without its directory a program runs in the editor's own, so that one can make the directory. Shell
-    // commands ask first: they may delete files.
+    // If its directory does not exist, the program runs in the editor's: it may be the one that makes the directory.
+    // Shell commands ask first, because they may delete files.
     [[maybe_unused]] int result = chdir(start->directory);
     int moved[3];
     for (int i = 0; i < 3; ++i)
@@ -111,7 +110,7 @@ static std::vector<char*> pointers_to(std::vector<std::string>& texts)
     return result;
 }
 
-// No handler may run in the child: it would set the editor's flags.
+// Signals are blocked during the fork: a handler that runs in the child would set the editor's flags.
 [[gnu::noinline]] static pid_t fork_blocking_signals(child_start* start)
 {
     sigset_t all;
@@ -128,7 +127,7 @@ static std::vector<char*> pointers_to(std::vector<std::string>& texts)
 
 pid_t start_child(const child_program& program)
 {
-    reap_children(); // in batch mode nobody else does
+    reap_children(); // in batch mode, nobody else does
     bool directory_exists = os_access(program.directory.c_str(), X_OK) == 0;
     std::vector<std::string> arguments = program.arguments,
                              environment =

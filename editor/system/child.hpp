@@ -7,7 +7,7 @@
 #include <sys/types.h>
 #include <vector>
 
-enum class child_group { session, process_group }; // of its own, either way
+enum class child_group { session, process_group }; // the child leads a new one in either case
 
 struct child_program {
     std::vector<std::string> arguments; // the first is the file to run
@@ -20,15 +20,15 @@ struct child_program {
 child_program prepare_child(Lisp_Object program, int count, const Lisp_Object* arguments);
 pid_t start_child(const child_program& program); // or a file error
 
-// In `process-environment' form, with PWD telling DIRECTORY (empty: without it).
+// The environment in the form of `process-environment'. PWD is set to DIRECTORY, or removed if that is empty.
 std::vector<std::string> child_environment(const std::string& directory);
 
-// A child that somebody waits for. While the record lives, the end of the child is noted in it,
-// whoever hears of that first.
+// A child that a caller waits for. While the record exists, the end of the child is stored in it, whoever
+// collects the child.
 struct awaited_child {
     pid_t pid;
     bool ended = false;
-    int status = 0; // as waitpid tells it
+    int status = 0; // as returned by waitpid
     awaited_child* next;
 
     explicit awaited_child(pid_t pid);
@@ -36,7 +36,7 @@ struct awaited_child {
     awaited_child(const awaited_child&) = delete;
     awaited_child& operator=(const awaited_child&) = delete;
 };
-void reap_children();                                  // notes how those fare that have changed
+void reap_children(); // stores the status of those that have changed
 void note_awaited_child_status(pid_t pid, int status); // of any child
 void wait_for_sync_child(awaited_child& child);        // unless the user quits
 void hang_up_awaited_children();                       // when the editor ends

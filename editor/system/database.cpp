@@ -14,7 +14,7 @@
 #include <fcntl.h>
 #include <vector>
 
-extern "C" { // the header does not say so itself
+extern "C" { // the header lacks this
 #include <ndbm.h>
 }
 
@@ -120,7 +120,7 @@ static Lisp_Object open_database(Lisp_Object file, Lisp_Object type, Lisp_Object
         signal_error_with_object("Unsupported database type", type);
     int permissions = mode == nil ? 0755 : unbox_int(mode);
     std::string path = name_text(expand_file_name(file));
-    // The library writes nothing without reading.
+    // The library cannot write without reading.
     int library_flags = flags & O_WRONLY ? (flags & ~O_WRONLY) | O_RDWR : flags;
     DBM* handle = dbm_open(path.data(), library_flags, permissions);
     if (!handle)
@@ -181,7 +181,7 @@ static Lisp_Object database_file_name(Lisp_Object x)
 }
 
 // (database-last-error &optional DATABASE)
-// Return what went wrong last with DATABASE, or without one, with any call of the system.
+// Return the text of the last error of DATABASE; without DATABASE, of any system call.
 static Lisp_Object database_last_error(Lisp_Object x)
 {
     return string_from_external_text(
@@ -199,7 +199,7 @@ static Lisp_Object to_string(datum value)
     return string_from_bytes(value.dptr, value.dptr ? value.dsize : 0);
 }
 
-// The library does not always tell the reason: USUAL_ERROR stands for it then.
+// The library does not always set errno. USUAL_ERROR is used then.
 template <class Operation> static bool succeeds(database* d, int usual_error, Operation operation)
 {
     errno = 0;
@@ -251,7 +251,7 @@ static Lisp_Object get_database(Lisp_Object key, Lisp_Object x, Lisp_Object othe
 static Lisp_Object map_database(Lisp_Object function, Lisp_Object x)
 {
     database* d = check_open_database(x);
-    // FUNCTION may change the database, so its keys are taken first.
+    // FUNCTION may change the database, so the keys are collected first.
     std::vector<std::string> keys;
     for (datum key = dbm_firstkey(d->handle); key.dptr; key = dbm_nextkey(d->handle))
         keys.emplace_back(key.dptr, size_t(key.dsize));

@@ -42,9 +42,9 @@ Lisp_Object make_directory_name_table(const char* path)
 
 // (directory-files DIRECTORY &optional FULL MATCH NOSORT FILES-ONLY)
 // Return a list of the names of all files in DIRECTORY, sorted unless NOSORT is non-nil.
-// With FULL, the names are absolute. MATCH is a regular expression: only
-// names that it matches are listed. If FILES-ONLY is t, directories are left
-// out; if it is any other value but nil, all but directories are.
+// With FULL, the names are absolute. MATCH is a regular expression: only names
+// that match it are listed. If FILES-ONLY is t, directories are left out; with
+// any other value but nil, only directories are listed.
 static Lisp_Object directory_files(Lisp_Object name, Lisp_Object full, Lisp_Object match,
                                    Lisp_Object nosort, Lisp_Object files_only)
 {

@@ -1,5 +1,4 @@
-// The environment that subprocesses get, and the directories that it names; set anew at every
-// start.
+// The environment of subprocesses, and the directories that it names. Both are set at every start.
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
@@ -39,7 +38,7 @@ static Lisp_Object value_or_nil(const char* value)
 
 // (getenv VAR &optional INTERACTIVEP)
 // Return the value of the environment variable VAR, a string, or nil when it is not set.
-// `process-environment' has the environment. Interactively, show the value.
+// It is looked up in `process-environment'. Interactively, show the value.
 static Lisp_Object getenv(Lisp_Object variable, Lisp_Object interactively)
 {
     check_string(variable);
@@ -122,7 +121,7 @@ constinit primitive environment_primitives[] = {
 
 constinit forwarded_variable environment_variables[] = {
     // The environment of subprocesses, a list of strings NAME=VALUE.
-    // Of several for one name, the first counts.
+    // If a name occurs several times, the first one counts.
     {"process-environment", process_environment},
     // Directories that are searched for programs.
     // The element nil stands for the default directory.

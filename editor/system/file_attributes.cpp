@@ -1,4 +1,4 @@
-// What a file is, and who may do what with it.
+// The type, attributes and permissions of files.
 
 #include "core/allocate.hpp"
 #include "system/files.hpp"
@@ -18,7 +18,7 @@ static constinit struct {
         set_file_modes{"set-file-modes"}, file_attributes{"file-attributes"};
 } symbols;
 
-// Expands NAME, for which a handler may answer; else FUNCTION gets the path.
+// Asks the handler for NAME, or else calls FUNCTION with the expanded path.
 template <class Function>
 static Lisp_Object ask_about(Lisp_Object name, Lisp_Object operation, Function function,
                              bool strip_slash = false)
@@ -30,7 +30,7 @@ static Lisp_Object ask_about(Lisp_Object name, Lisp_Object operation, Function f
     return value ? *value : function(name_text(name));
 }
 
-// ---- Does it exist, and what may be done with it?
+// ---- Existence and access
 
 // (file-exists-p FILENAME)
 // Return t if the file FILENAME exists.
@@ -55,7 +55,7 @@ static Lisp_Object file_executable_p(Lisp_Object name)
 Lisp_Object file_readable_p(Lisp_Object name)
 {
     return ask_about(name, symbols.file_readable_p, [](const char* path) {
-        // A pipe would keep waiting for its writer.
+        // With O_NONBLOCK, opening a pipe does not wait for its writer.
         owned_descriptor descriptor(os_open(path, O_RDONLY | O_NONBLOCK | O_NOCTTY));
         return box_bool(descriptor >= 0);
     });
@@ -74,7 +74,7 @@ static Lisp_Object file_writable_p(Lisp_Object name)
     });
 }
 
-// ---- What is it?
+// ---- Types
 
 std::string symlink_text(const char* path)
 {
@@ -114,7 +114,7 @@ Lisp_Object file_directory_p(Lisp_Object name)
 }
 
 // (file-regular-p FILENAME)
-// Return t if FILENAME is a plain file, or a link to one: no directory, device or the like.
+// Return t if FILENAME is a regular file or a link to one, not a directory or device.
 static Lisp_Object file_regular_p(Lisp_Object name)
 {
     return ask_about(
@@ -208,7 +208,7 @@ static Lisp_Object set_file_modes(Lisp_Object name, Lisp_Object modes)
 }
 
 // (set-default-file-modes MODES)
-// Say that new files may have no more than the permissions MODES, an integer.
+// Limit the permissions of new files to MODES, an integer.
 static Lisp_Object set_default_file_modes(Lisp_Object modes)
 {
     check_integer(modes);

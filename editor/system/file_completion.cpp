@@ -23,7 +23,7 @@ static bool ignore_case()
     return symbol_value_or_nil(symbols.completion_ignore_case) != nil;
 }
 
-// How many bytes at the beginning of A and B are the same.
+// The number of equal bytes at the beginning of A and B.
 static int common_length(const string& a, const string& b)
 {
     int length = int(std::min(a.size(), b.size()));
@@ -45,8 +45,8 @@ static bool has_ignored_extension(const string& name)
     return false;
 }
 
-// Calls FUNCTION with the name of every entry of DIRECTORY that begins with TYPED; those of
-// directories get a slash. CHOOSY leaves out what is hardly meant.
+// Calls FUNCTION with each name in DIRECTORY that begins with TYPED. Names of directories get a slash. CHOOSY leaves
+// out names with ignored extensions.
 template <class Function>
 static void for_each_match(Lisp_Object directory_name, const string& typed, bool choosy,
                            Function function)
@@ -69,7 +69,7 @@ static void for_each_match(Lisp_Object directory_name, const string& typed, bool
     }
 }
 
-// What the matches have in common, written like the best of them.
+// The common beginning of all matches, with the letter case of the best one.
 struct common_completion {
     const string& typed;
     string best;
@@ -88,8 +88,8 @@ struct common_completion {
     }
 
 private:
-    // The name that was typed with the right case is better, then one that has nothing more than what
-    // all have in common. The order in which a directory lists its files does not matter.
+    // A match with the typed letter case is better, then one that is not longer than the common part. The order of the
+    // directory's entries does not matter.
     bool is_better(const string& match) const
     {
         bool as_typed = match.starts_with(typed), whole = is_whole(match);
@@ -154,7 +154,7 @@ constinit primitive completion_primitives[] = {
 };
 
 constinit forwarded_variable completion_variables[] = {
-    // *Endings of file names that completion offers only when nothing else is left.
+    // *Endings of file names that completion offers only if there are no other names.
     {"completion-ignored-extensions", ignored_extensions},
 };
 

@@ -1,4 +1,4 @@
-// Errors about files: what was being done, what the system says about it, and the names concerned.
+// File errors. Their data are the operation, the system's error text, and the file names.
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"

@@ -1,4 +1,4 @@
-// The start-up steps of the modules about single files.
+// The start-up steps for the modules that work on single files.
 
 #include "system/start_up_steps.hpp"
 

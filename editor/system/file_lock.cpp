@@ -1,7 +1,7 @@
-// Lock files: an editor that changes the text of a file tells the others so.
+// Lock files show which files are being changed by an editor.
 //
-// The lock of a file has its name, with "!" for the slashes, and holds the process id of the editor
-// that changes it. One more file, the superlock, exists while a lock changes hands.
+// The name of a lock file is that of the file, with "!" for each slash. It contains the process id of the
+// editor. The superlock is one more file, which exists while an editor takes over or removes a lock.
 
 #include "core/allocate.hpp"
 #include "core/dynarr.hpp"
@@ -25,7 +25,6 @@
 #include <fcntl.h>
 #include <pwd.h>
 #include <sstream>
-#include <sys/file.h>
 #include <unistd.h>
 
 using std::string;
@@ -44,9 +43,9 @@ static bool locking_is_on()
 
 // ---- Life
 
-// Editors in several containers that share the directory cannot see each other's processes, and may
-// have the same process id. So while an editor has a lock, the kernel has a byte of the directory
-// locked for it, at a place that follows from the lock file's inode and from the process id.
+// Editors in different containers may share the lock directory and have the same process id, and cannot see each
+// other's processes. So each editor also holds a kernel lock on one byte of the directory for each of its lock
+// files. The offset of the byte is made from the lock file's inode and the process id.
 
 static struct flock byte_of_lock(const struct stat& file, int process, short type)
 {
@@ -59,7 +58,7 @@ static struct flock byte_of_lock(const struct stat& file, int process, short typ
     return byte;
 }
 
-// Its descriptor, or -1. To close one would give up what is locked there.
+// Returns a descriptor of the lock directory, or -1. It stays open: closing it would release the kernel locks.
 static int open_lock_directory()
 {
     static constinit Dynarr<int> opened{};
@@ -77,8 +76,8 @@ static int open_lock_directory()
     return descriptor;
 }
 
-// TYPE F_RDLCK: this process has the lock FILE now; F_UNLCK: no longer. Where there are no such locks,
-// the process id has to do.
+// TYPE is F_RDLCK to show that this process owns the lock FILE, and F_UNLCK to end that. On file systems without
+// kernel locks, only the process id counts.
 static void show_life(const struct stat& file, short type)
 {
     struct flock byte = byte_of_lock(file, getpid(), type);
@@ -91,7 +90,7 @@ static bool another_editor_shows_life(const struct stat& file, int process)
     return fcntl(open_lock_directory(), F_OFD_GETLK, &byte) == 0 && byte.l_type != F_UNLCK;
 }
 
-// What the kernel tells of PROCESS behind the name of its program, which may hold anything.
+// The fields of /proc/PROCESS/stat after the program's name, which may contain anything.
 static string process_status(int process)
 {
     char text[512] = "";
@@ -103,8 +102,7 @@ static string process_status(int process)
     return name_end ? name_end + 1 : "";
 }
 
-// Once the machine has lost its power, some other program soon has the process id of an editor that
-// ran before.
+// Another process may get the id of an editor that has ended, above all after a restart of the machine or container.
 static bool began_after(const string& status, const struct stat& file)
 {
     constexpr int fields_before_start = 19, coarsest_file_time = 2;
@@ -122,7 +120,7 @@ static bool began_after(const string& status, const struct stat& file)
     return start > file.st_mtime + coarsest_file_time;
 }
 
-// A killed editor stays a zombie where nobody collects it, as in many containers.
+// A killed editor stays a zombie if no process collects it, as in many containers.
 static bool may_have_written(int process, const struct stat& file)
 {
     string status = process_status(process);
@@ -142,8 +140,8 @@ static string lock_path(Lisp_Object file)
     return path + name;
 }
 
-// FLAGS beside O_WRONLY. Everybody's editor must be able to take the file over. False: errno tells
-// why.
+// Opens with FLAGS and O_WRONLY. All users can write the file, so that their editors can take it over. False: errno
+// says why.
 static bool write_shared_file(const char* path, int flags, const string& text)
 {
     owned_descriptor file(os_open(path, O_WRONLY | O_NOFOLLOW | flags, 0666));
@@ -173,8 +171,8 @@ static void remove_own_lock_file(const string& path)
         show_life(file, F_UNLCK);
 }
 
-// It appears with its text: whoever read an empty one would take it for damaged, and remove it. PLACE
-// is link, or rename to replace that of another editor.
+// The file gets its name only when it is complete: other editors remove empty ones as damaged. PLACE is link,
+// or rename to replace the lock of another editor.
 static bool create_lock_file(const string& path, int (*place)(const char* from, const char* to))
 {
     string draft = path.substr(0, path.rfind('/') + 1) + "new-" + random_name_end();
@@ -209,20 +207,20 @@ static lock_owner read_lock_owner(const string& path)
     if (another_editor_shows_life(status, process))
         return lock_owner::another;
     if (process == getpid()) {
-        show_life(status, F_RDLCK); // one that had the same process id may have left the file
+        show_life(status, F_RDLCK); // an earlier process with this id may have left the file
         return lock_owner::this_editor;
     }
     return may_have_written(process, status) ? lock_owner::another : lock_owner::unknown;
 }
 
-// A lock without a living owner is removed. It stays unknown if that fails.
+// Removes a lock whose owner does not live. If that fails, the owner is unknown.
 static lock_owner live_lock_owner(const string& path)
 {
     lock_owner owner = read_lock_owner(path);
     return owner == lock_owner::unknown && unlink(path.c_str()) == 0 ? lock_owner::none : owner;
 }
 
-// False: another editor has the lock. True: this one has it now, or nobody can.
+// False: another editor has the lock. True: this editor has it now, or it cannot be created.
 static bool try_claim_lock(const string& path)
 {
     while (!create_lock_file(path, link)) {
@@ -237,11 +235,10 @@ static bool try_claim_lock(const string& path)
     return true;
 }
 
-// This process does: a signal may end it meanwhile, and then it gives its locks back.
+// Whether this process holds the superlock. A signal may end the program meanwhile, and then the locks are released.
 static bool uses_superlock;
 
-// Nobody keeps it longer than a few milliseconds: an editor that does has died, and its superlock no
-// longer counts.
+// An editor holds the superlock for a few milliseconds. An older one was left by an editor that died, and is ignored.
 static void take_superlock(const string& path)
 {
     constexpr int longest_seconds = 2, attempts_per_second = 10;
@@ -255,7 +252,7 @@ static void take_superlock(const string& path)
             attempt == longest_seconds * attempts_per_second)
             return;
         uses_superlock = false;
-        // Reading the directory makes a network file system look again.
+        // Reading the directory refreshes what a network file system has cached.
         open_directory{name_text(lock_directory)};
         timespec rest{0, 1000000000 / attempts_per_second};
         nanosleep(&rest, nullptr);
@@ -281,24 +278,18 @@ static Lisp_Object lock_owner_name(const string& path)
 
 // ---- Locking
 
-// For what each needs for a moment only.
-template <class Claim> static bool claim_in_turn(int longest_seconds, Claim claim)
+// Batch runs that write to the same file wait for each other, because nobody could answer a question.
+static bool claim_lock_in_turn(const string& path)
 {
-    constexpr int attempts_per_second = 100;
-    bool claimed = claim();
-    for (int attempt = 0; !claimed && attempt < longest_seconds * attempts_per_second; ++attempt) {
+    constexpr int longest_seconds = 10, attempts_per_second = 100;
+    for (int attempt = 0; !try_claim_lock(path); ++attempt) {
+        if (attempt == longest_seconds * attempts_per_second)
+            return false;
         timespec rest{0, 1000000000 / attempts_per_second};
         nanosleep(&rest, nullptr);
         quit_check();
-        claimed = claim();
     }
-    return claimed;
-}
-
-// Programs without a user that write to the same file take turns: nobody could answer a question.
-static bool claim_lock_in_turn(const string& path)
-{
-    return claim_in_turn(10, [&] { return try_claim_lock(path); });
+    return true;
 }
 
 static void take_lock(Lisp_Object file, bool (*claim)(const string& path))
@@ -310,7 +301,7 @@ static void take_lock(Lisp_Object file, bool (*claim)(const string& path))
     gc_protect guard(file, visiting);
     file = expand_file_name(file);
     string path = lock_path(file);
-    // A buffer that got there by a link is not known by the file's true name.
+    // `get-file-buffer' does not find a buffer by the true name of its file if it visits the file through a link.
     Lisp_Object truename = current_buffer_record->file_truename;
     visiting = is_string(truename) && string_equal(truename, file) != nil
                    ? current_buffer()
@@ -330,7 +321,7 @@ static void take_lock(Lisp_Object file, bool (*claim)(const string& path))
         return;
     check_string(superlock_file);
     take_superlock(path);
-    // Where others' files cannot be replaced, as in a shared directory, they can be written.
+    // In directories where others' files cannot be replaced, they can still be written.
     if (!create_lock_file(path, std::rename))
         write_lock_file(path, 0);
     release_superlock();
@@ -416,47 +407,7 @@ Lisp_Object file_locked_p(Lisp_Object name)
                                             : nil;
 }
 
-// ---- Turns
-
-static int directory_of_turn = -1; // where this editor is saving a file
-
-// An unwind handler.
-static Lisp_Object end_turn(Lisp_Object)
-{
-    os_close(std::exchange(directory_of_turn, -1));
-    return nil;
-}
-
-void take_turn(const char* path)
-{
-    if (directory_of_turn >= 0)
-        return;
-    char* resolved = realpath(path, nullptr);
-    string directory = resolved ? resolved : path;
-    free(resolved);
-    directory.resize(directory.rfind('/') + 1);
-    directory_of_turn = os_open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    push_unwind_handler(end_turn, nil);
-    // Some file servers have no such locks, and other programs may keep one for their own reasons.
-    claim_in_turn(
-        2, [] { return flock(directory_of_turn, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; });
-}
-
-// (call-in-turn FILE FUNCTION)
-// Call FUNCTION, which saves FILE, while no other editor saves a file in the same directory.
-// So none can replace FILE between a look at it and the saving, not even that
-// of another user, who has lock files of his own. Return what FUNCTION returns.
-static Lisp_Object call_in_turn(Lisp_Object file, Lisp_Object function)
-{
-    check_string(file);
-    int depth = binding_depth();
-    gc_protect guard(function);
-    take_turn(name_text(file));
-    return unwind_to_depth(depth, call_lisp_0(function));
-}
-
 constinit primitive lock_primitives[] = {
-    {"call-in-turn", call_in_turn},
     {"lock-buffer", lock_buffer, required(0)},
     {"unlock-buffer", unlock_buffer},
     {"file-locked-p", file_locked_p, required(0)},

@@ -1,4 +1,4 @@
-// The Lisp functions that take over the work on some files.
+// Lisp functions that handle operations on certain files.
 
 #include "core/lists.hpp"
 #include "core/quit.hpp"
@@ -34,14 +34,14 @@ constinit primitive handler_primitives[] = {
 };
 
 constinit forwarded_variable handler_variables[] = {
-    // Functions that take over for some files: ((REGEXP .
-    // HANDLER) ...). HANDLER is called with the name of the operation and its
-    // arguments when REGEXP matches the name of the file. It can bind
-    // `inhibit-file-name-handlers' to let the operation run as usual.
+    // Functions that handle operations on certain files: ((REGEXP . HANDLER) ...).
+    // If REGEXP matches the name of the file, HANDLER is called with the name of the
+    // operation and its arguments. It can bind `inhibit-file-name-handlers' to run
+    // the operation as usual.
     {"file-name-handler-alist", file_name_handler_alist},
     // File-name handlers that are not used for `inhibit-file-name-operation'.
     {"inhibit-file-name-handlers", inhibit_handlers},
-    // The operation for which `inhibit-file-name-handlers' counts.
+    // The operation to which `inhibit-file-name-handlers' applies.
     {"inhibit-file-name-operation", inhibit_operation},
 };
 

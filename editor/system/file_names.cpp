@@ -1,4 +1,4 @@
-// File names: their parts, their absolute form, the names behind links.
+// File names: their parts, absolute names, and names without symbolic links.
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
@@ -77,7 +77,7 @@ Lisp_Object unhandled_file_name_directory(Lisp_Object name)
 }
 
 // (file-name-as-directory FILENAME)
-// Return FILENAME in the form that names it as a directory: with a slash at its end.
+// Return FILENAME as the name of a directory: with a slash at its end.
 Lisp_Object file_name_as_directory(Lisp_Object name)
 {
     check_string(name);
@@ -88,7 +88,7 @@ Lisp_Object file_name_as_directory(Lisp_Object name)
 }
 
 // (directory-file-name DIRECTORY)
-// Return DIRECTORY in the form that names it as a file: without a slash at its end.
+// Return the name of DIRECTORY as that of a file: without a slash at its end.
 Lisp_Object directory_file_name(Lisp_Object name)
 {
     check_string(name);
@@ -110,7 +110,7 @@ Lisp_Object file_name_absolute_p(Lisp_Object name)
 
 // ---- Absolute names
 
-// Whatever stands before the last "//" or "/~" of a name does not count.
+// The part of NAME that counts: a "//" or "/~" begins a new name.
 static string_view after_restart(string_view name)
 {
     for (size_t i = name.size(); i-- > 1;)
@@ -134,7 +134,7 @@ static bool is_canonical(string_view name)
     return true;
 }
 
-// Takes "~" or "~USER" off the front of NAME. False when it names no home directory.
+// Removes "~" or "~USER" from the beginning of NAME. False: it names no home directory.
 static bool take_home_directory(string_view& name, string* home)
 {
     if (name.empty() || name[0] != '~')
@@ -158,7 +158,7 @@ static bool take_home_directory(string_view& name, string* home)
 static string canonical(string_view text)
 {
     string result;
-    bool went_up = false; // to the root, above which there is nothing
+    bool went_up = false; // ".." in the root directory is the root
     for (size_t i = 0; i < text.size();) {
         if (text[i] != '/') {
             result += text[i++];
@@ -202,8 +202,8 @@ static bool is_absolute(string_view name)
 
 // (expand-file-name NAME &optional DEFAULT-DIRECTORY)
 // Return NAME as an absolute name without "." and "..".
-// A relative one is taken to be in DEFAULT-DIRECTORY (default: the current
-// buffer's); "~" and "~USER" are home directories.
+// A relative NAME is in DEFAULT-DIRECTORY, by default that of the current
+// buffer. "~" and "~USER" are home directories.
 Lisp_Object expand_file_name(Lisp_Object name, Lisp_Object directory)
 {
     check_string(name);
@@ -212,7 +212,7 @@ Lisp_Object expand_file_name(Lisp_Object name, Lisp_Object directory)
         return checked_string(*value);
     if (directory == nil) {
         directory = current_buffer_record->directory;
-        // Whatever somebody has made of it, the buffer's file can be saved.
+        // An absolute name needs no directory. So a file can be saved even if `default-directory' has a wrong value.
         if (!is_string(directory) && is_absolute(after_restart(view(name))))
             directory = to_string("/");
     }
@@ -280,7 +280,7 @@ static string substituted(string_view name)
 
 // (substitute-in-file-name FILENAME)
 // Return FILENAME with $VAR and ${VAR} replaced by the values of environment variables.
-// $$ is a dollar. What stands before a "//" or "/~" is dropped.
+// $$ is a dollar. Everything before a "//" or "/~" is dropped.
 Lisp_Object substitute_in_file_name(Lisp_Object name)
 {
     check_string(name);
@@ -302,8 +302,8 @@ Lisp_Object expand_and_strip_dir_slash(Lisp_Object name, Lisp_Object directory)
     return text.size() > 1 && text.back() == '/' ? directory_file_name(expanded) : expanded;
 }
 
-// Like realpath, for a path that exists. Links like /proc/1/root lead to where another process has its
-// files: what they say means another file here, or none. They stay in the name.
+// Like realpath, for a path that exists. The target of a link like /proc/1/root is a name in another process's file
+// system and means nothing here, so such links stay in the name.
 static string real_name(const string& path)
 {
     char name[PATH_MAX];
@@ -325,8 +325,7 @@ static string real_name(const string& path)
     return path;
 }
 
-// PATH without symbolic links; from where no file exists, the name stays as it is. Empty: errno
-// tells why.
+// PATH without symbolic links. The part that does not exist is left as it is. Empty: errno says why.
 static string resolved(const string& path, int links_followed = 0)
 {
     string directory = real_name(path);
@@ -346,15 +345,15 @@ static string resolved(const string& path, int links_followed = 0)
     size_t end = path.find('/', start + 1);
     string missing = parent + path.substr(start, end - start);
     string rest = end == string::npos ? "" : path.substr(end);
-    // A link to a file that does not exist yet.
+    // The link may lead to a file that does not exist yet.
     string target = symlink_text(missing.c_str());
     if (target.empty())
         return missing + rest;
     return resolved((target[0] == '/' ? target : parent + '/' + target) + rest, links_followed + 1);
 }
 
-// The system may refuse to follow links that other users have put into a directory like /tmp. To read them
-// and go there by another name would be the same.
+// The system may refuse to follow links that other users have put into a directory like /tmp. Then they must not be
+// resolved here either.
 static bool may_be_reached(const string& path)
 {
     struct stat status;
@@ -362,9 +361,9 @@ static bool may_be_reached(const string& path)
 }
 
 // (file-truename FILENAME &optional DEFAULT)
-// Return the name of the file FILENAME in which no part is a symbolic link.
-// FILENAME is expanded first, as by `expand-file-name' with DEFAULT. The end
-// of the name need not exist.
+// Return the name of the file FILENAME without symbolic links.
+// FILENAME is expanded first, as by `expand-file-name' with DEFAULT. The last
+// parts of the name need not exist.
 static Lisp_Object file_truename(Lisp_Object name, Lisp_Object directory)
 {
     check_string(name);

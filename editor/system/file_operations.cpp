@@ -28,7 +28,7 @@ static constinit struct {
 
 // ---- New names
 
-// A file that goes to a directory keeps its own name there.
+// If NEW_NAME is a directory, the file keeps its own name there.
 static Lisp_Object name_in_directory(Lisp_Object file, Lisp_Object new_name)
 {
     if (file_directory_p(new_name) == nil)
@@ -38,7 +38,7 @@ static Lisp_Object name_in_directory(Lisp_Object file, Lisp_Object new_name)
     return concat_two_strings(file_name_as_directory(new_name), file);
 }
 
-// OK: nil: NAME must not exist; an integer: the user decides; else it does not matter.
+// If NAME exists, an OK of nil makes that an error, an integer asks the user, and any other value allows it.
 static void check_new_name(Lisp_Object name, Lisp_Object ok, const char* action)
 {
     struct stat status;
@@ -58,7 +58,7 @@ static void check_new_name(Lisp_Object name, Lisp_Object ok, const char* action)
 
 static void copy_contents(int from, output_file& to, Lisp_Object file, Lisp_Object new_name)
 {
-    // Many file systems let both files share what they hold. Whatever this leaves is read and written.
+    // Many file systems can share the data between both files. The rest is copied by reading and writing.
     constexpr size_t part_size = 1 << 25;
     while (copy_file_range(from, nullptr, to.to(), nullptr, part_size, 0) > 0)
         quit_check();
@@ -80,7 +80,7 @@ static void copy_contents(int from, output_file& to, Lisp_Object file, Lisp_Obje
     expect(to.end_text());
 }
 
-// What a program may do as its owner or group, another's copy of it may not.
+// The set-user-id and set-group-id bits are only copied if the copy has the same owner and group.
 static mode_t mode_of_copy(const struct stat& original, const struct stat& copy)
 {
     bool same = original.st_uid == copy.st_uid && original.st_gid == copy.st_gid;
@@ -96,7 +96,7 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
                            Lisp_Object new_name, Lisp_Object ok, bool keep_date)
 {
     output_file output;
-    // The copy of a private file is private from the beginning.
+    // The copy of a private file must be private from the start.
     if (is_copied_anew(ok) ? !output.create_anew(name_text(new_name), input)
                            : !output.create(name_text(new_name), int(status.st_mode & 0666)))
         signal_file_error_errno("Opening output file", list_of_one(new_name));
@@ -104,7 +104,7 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
         signal_file_error_errno("I/O error", list_of_one(new_name));
     copy_contents(input, output, file, new_name);
     struct stat copy;
-    if (fstat(output.to(), &copy) == 0 && S_ISREG(copy.st_mode)) { // devices stay as they are
+    if (fstat(output.to(), &copy) == 0 && S_ISREG(copy.st_mode)) { // devices keep their permissions
         timespec times[] = {status.st_atim, status.st_mtim};
         if (keep_date && futimens(output.to(), times) != 0)
             signal_file_error_errno("I/O error", list_of_one(new_name));
@@ -117,12 +117,12 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
 
 // (copy-file FILE NEWNAME &optional OK-IF-ALREADY-EXISTS KEEP-DATE)
 // Copy FILE to NEWNAME, a name for the copy or a directory to put it in.
-// The copy has the same permissions, and with KEEP-DATE the same dates. It is
-// an error if there is such a file already, unless OK-IF-ALREADY-EXISTS is
-// non-nil; if that is an integer, ask first. If it is `anew', the copy is a new
-// file in place of what is called NEWNAME, also where that is a link, for the
-// same readers; its owner can write it. If it is `moved', he can only if he
-// could write FILE.
+// The copy has the same permissions, and with KEEP-DATE the same dates. If the
+// copy exists already, that is an error unless OK-IF-ALREADY-EXISTS is non-nil;
+// if that is an integer, ask first. If it is `anew', make a new file that
+// replaces NEWNAME, even if that is a link. The same users can read it, and its
+// owner can write it. `moved' means the same, but the permissions of the owner
+// are those of FILE, too.
 static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok,
                              Lisp_Object keep_date)
 {
@@ -138,7 +138,7 @@ static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object
         new_name = name_in_directory(file, new_name);
     check_new_name(new_name, ok, "copy to it");
 
-    // Opening a pipe must not wait for its writer.
+    // With O_NONBLOCK, opening a pipe does not wait for its writer.
     owned_descriptor input(os_open(name_text(file), O_RDONLY | O_NONBLOCK));
     struct stat status, old;
     if (input < 0 || fstat(input, &status) != 0)
@@ -161,7 +161,7 @@ static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object
 
 // (delete-file FILENAME)
 // Delete the file FILENAME.
-// If it has other names, it lives on under these.
+// If it has other names, the file itself remains.
 static Lisp_Object delete_file(Lisp_Object name)
 {
     check_string(name);
@@ -190,8 +190,8 @@ static Lisp_Object delete_directory(Lisp_Object name)
 
 // ---- Other names
 
-// Can FILE, moved from another disk, take the place of what is called PATH? Devices, and files on which others
-// are mounted, get only its text. Where one directory is mounted twice, both may be the same.
+// Whether FILE, moved from another disk, can replace PATH. Devices and mount points only get its text. If one directory
+// is mounted twice, both may be the same file.
 static bool can_be_replaced(const char* path, const char* file)
 {
     struct stat old, moved;
@@ -227,7 +227,7 @@ static Lisp_Object rename_file(Lisp_Object file, Lisp_Object new_name, Lisp_Obje
     return delete_file(file);
 }
 
-// Would a link called PATH lead to itself, so that the text of the file of that name is gone?
+// Whether a link called PATH would lead to itself. Then the old file of that name would be lost.
 static bool replaces_its_target(const std::string& path, std::string target)
 {
     if (target[0] != '/')
@@ -237,8 +237,8 @@ static bool replaces_its_target(const std::string& path, std::string target)
            realpath(target.c_str(), leads_to) && std::strcmp(file, leads_to) == 0;
 }
 
-// Makes a link by CREATE, which takes its path. An old file of that name is only lost when the link
-// is there.
+// CREATE makes a link at the path that it gets. The link is made beside PATH and then renamed: if that fails, an old
+// file stays.
 template <class Create> static bool create_link(const char* path, Create create)
 {
     if (create(path) == 0)
@@ -250,7 +250,7 @@ template <class Create> static bool create_link(const char* path, Create create)
         return false;
     bool renamed = std::rename(beside.c_str(), path) == 0;
     int reason = errno;
-    unlink(beside.c_str()); // still there also when both are names of the same file
+    unlink(beside.c_str()); // rename does nothing if both are names of the same file
     errno = reason;
     return renamed;
 }
@@ -307,7 +307,7 @@ static Lisp_Object make_symbolic_link(Lisp_Object file, Lisp_Object link_name, L
 
 // (make-directory-internal DIRECTORY)
 // Create the directory DIRECTORY.
-// The one that it lies in must exist.
+// Its parent must exist.
 static Lisp_Object make_directory_internal(Lisp_Object name)
 {
     check_string(name);
@@ -328,7 +328,7 @@ static Lisp_Object make_directory_internal(Lisp_Object name)
 }
 
 // (unix-sync)
-// Have the system write to the disks what it keeps in memory.
+// Have the system write all cached data to the disks.
 static Lisp_Object unix_sync()
 {
     sync();

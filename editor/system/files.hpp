@@ -13,15 +13,15 @@
 
 // ---- Names (file_names.cpp)
 
-// Names end at a NUL, whatever the string holds behind it.
+// A name ends at the first NUL in the string.
 inline const char* name_text(Lisp_Object name)
 {
     return as_string(name).data;
 }
 
-// Lisp functions take over some files: the value of the first handler for one of NAMES, called with
-// OPERATION and the ARGUMENTS. Nothing: there is none, so the work is the caller's. Looking for
-// handlers may run Lisp; the caller protects what it holds.
+// Calls the first Lisp handler for one of NAMES with OPERATION and the ARGUMENTS, and returns its value.
+// Without a handler, the result is empty, and the caller does the work. This may run Lisp: the caller
+// protects its Lisp values.
 template <class... Argument>
 std::optional<Lisp_Object> ask_file_name_handler(Lisp_Object operation,
                                                  std::initializer_list<Lisp_Object> names,
@@ -59,10 +59,7 @@ Lisp_Object verify_visited_file_modtime(Lisp_Object buffer);
 Lisp_Object file_locked_p(Lisp_Object name); // t: by this program
 void take_file_lock_to_write(Lisp_Object truename);
 
-// Until the binding stack is unwound, no other editor saves a file in the directory of that at PATH.
-void take_turn(const char* path);
-
-// Tells a text from others; the same in whatever parts it comes.
+// A hash of a text, which may be added in parts of any size.
 class text_digest {
     std::string part;
     uint64_t value = 1;
@@ -72,10 +69,10 @@ public:
     uint64_t result() const;
 };
 
-// DIGEST is that of what the file holds; 0: look there.
+// DIGEST is that of the file's text; 0: read the file.
 void note_visited_file(buffer* b, const char* path, const struct stat& status, uint64_t digest = 0);
 void note_visited_time(buffer* b, int64_t time); // 0: not known; -1: there was no file
-std::string visited_version(const buffer* b);    // one line, for `set-visited-file-version'
+bool others_changed_visited_file();              // that of the current buffer
 
 // ---- Descriptors and directories
 

@@ -28,7 +28,7 @@ void file_mode_string(const struct stat& status, char* ten_characters)
     ten_characters[0] = type_letter(mode);
     for (int i = 0; i < 9; ++i)
         ten_characters[i + 1] = mode & (0400 >> i) ? "rwx"[i % 3] : '-';
-    // A small letter stands for the execute permission too.
+    // A small letter means that the execute permission is set, too.
     auto mark = [&](mode_t bit, int place, char letter) {
         if (mode & bit)
             ten_characters[place] =

@@ -71,7 +71,7 @@ static in_port_t service_port(Lisp_Object service)
 
 // ---- Connecting
 
-// 0, or what went wrong.
+// Returns 0 or an errno value.
 static int connect_allowing_quit(int socket, const sockaddr_in& address)
 {
     if (connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0)

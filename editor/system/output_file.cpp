@@ -1,4 +1,4 @@
-// Replacing the text of a file without losing the old one to a failure.
+// Replaces the text of a file. If that fails, the old text stays.
 
 #include "system/output_file.hpp"
 
@@ -25,9 +25,9 @@
 using std::string;
 using std::string_view;
 
-// ---- Whose file it is
+// ---- Owner, permissions and attributes
 
-// Access lists are among them. TO may have one of its folder's that FROM has not.
+// Access lists are attributes, too. TO may have inherited one from its directory that FROM does not have.
 static bool copy_attributes(int from, int to)
 {
     constexpr const char* access_list = "system.posix_acl_access";
@@ -64,7 +64,7 @@ static bool take_owner(int file, const struct stat& old)
             fchown(file, old.st_uid, old.st_gid) == 0);
 }
 
-// Where all files have the same permissions, as on many memory sticks, it may be an error to set them.
+// File systems on which all files have the same permissions may not allow to set them.
 static bool take_permissions(int file, const struct stat& old)
 {
     struct stat fresh;
@@ -77,8 +77,7 @@ static bool take_identity(int from, int to, const struct stat& old)
     return take_owner(to, old) && take_permissions(to, old) && copy_attributes(from, to);
 }
 
-// TO is its owner's alone, and stays so where it can't be given the group and the access list that
-// tell who may read FROM.
+// TO can only be read by its owner. It is opened to the readers of FROM if it can get the same group and access list.
 static void admit_readers(int from, int to)
 {
     struct stat old;
@@ -87,7 +86,7 @@ static void admit_readers(int from, int to)
         fchmod(to, (old.st_mode & 0777) | 0600);
 }
 
-// ---- Those that are being written
+// ---- Files that are being written
 
 static constinit output_file* innermost = nullptr;
 
@@ -131,12 +130,12 @@ static int open_without_links(const char* path, int flags, int mode)
     return unknown ? os_open(path, flags | O_NOFOLLOW, mode) : file;
 }
 
-// Opens a file by OPEN, which takes flags, and makes it if there is none. In folders where all may put files, as
-// in /tmp, the system refuses O_CREAT for those that somebody else has there.
+// OPEN opens a file with the flags that it gets. The file is created if it does not exist. O_CREAT is not used
+// before that is known: in directories like /tmp, the system refuses it for files of other users.
 template <class Open> static int open_or_make(Open open, int flags)
 {
     int file = open(flags);
-    // Servers let their clients keep a file that these read. They are asked for it then, and need a moment.
+    // Another process may hold a lease on the file, as servers do for their clients. It needs a moment to give it back.
     for (int attempt = 0; file < 0 && errno == EWOULDBLOCK && attempt < 200; ++attempt) {
         poll(nullptr, 0, 10);
         file = open(flags);
@@ -144,7 +143,7 @@ template <class Open> static int open_or_make(Open open, int flags)
     return file < 0 && errno == ENOENT ? open(flags | O_CREAT) : file;
 }
 
-// Makes a file beside that called PATH, which only its owner can read, and begins to write there.
+// Makes a new file beside PATH, readable by its owner only, as the one to write to.
 bool output_file::open_beside(const string& path, bool through_links)
 {
     size_t slash = path.rfind('/') + 1;
@@ -155,7 +154,7 @@ bool output_file::open_beside(const string& path, bool through_links)
         .swap(directory);
     constexpr size_t longest_start = 240; // a name has 255 bytes at most
     int fresh;
-    do { // a signal may end the program as soon as the file is there
+    do { // the name is stored first, because a signal may end the program once the file exists
         beside = path.substr(slash, longest_start) + ".new-" + random_name_end();
         fresh = openat(directory, beside.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
     } while (fresh < 0 && (errno == EEXIST || errno == EINTR));
@@ -175,7 +174,7 @@ void output_file::give_up_beside()
     beside.clear();
 }
 
-// Servers grant leases, or refuse them, for reasons of their own.
+// Network file systems grant and refuse leases for other reasons.
 static bool is_on_server(int file)
 {
     struct statfs system;
@@ -185,8 +184,8 @@ static bool is_on_server(int file)
                                                     long(system.f_type)) != std::end(servers);
 }
 
-// Whether other programs go on writing there, as servers do in their logs. The system counts each descriptor that
-// can write, so that of FILE is closed meanwhile.
+// Whether another program has the file open for writing, as servers have their logs. FILE is closed meanwhile,
+// because its descriptor would count as well.
 static bool others_write_to(owned_descriptor& file)
 {
     auto open_again = [](int known, int flags) {
@@ -197,8 +196,8 @@ static bool others_write_to(owned_descriptor& file)
     if (reading < 0 || is_on_server(reading))
         return false;
     file.close();
-    // A lease is for files that nobody can write to. Who opens this one at that very moment waits until it is
-    // given back, and a signal asks for it, by default one that would end the program.
+    // The system refuses a read lease on a file that is open for writing. If a program opens the file while the lease
+    // exists, it waits, and the system sends a signal to this program. SIGURG is harmless.
     fcntl(reading, F_SETSIG, SIGURG);
     bool refused = fcntl(reading, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
     fcntl(reading, F_SETLEASE, F_UNLCK);
@@ -207,7 +206,7 @@ static bool others_write_to(owned_descriptor& file)
     return file >= 0;
 }
 
-// In place of the file that is open and that PATH leads to.
+// Writes to a new file that will replace the open one, to which PATH leads. False: that is not possible.
 bool output_file::write_beside(const char* path, bool is_true_name)
 {
     if (old.st_size == 0 || old.st_nlink != 1 || old.st_mode & (S_ISUID | S_ISGID) ||
@@ -231,7 +230,7 @@ bool output_file::write_beside(const char* path, bool is_true_name)
     return false;
 }
 
-// The descriptor of this program that PATH names, or -1.
+// The open descriptor of this program that PATH names, or -1.
 static int own_descriptor(string_view path)
 {
     constexpr std::pair<string_view, int> streams[] = {{"/dev/stdout", STDOUT_FILENO},
@@ -250,15 +249,15 @@ static int own_descriptor(string_view path)
 
 bool output_file::create(const char* path, int mode, bool is_true_name)
 {
-    // The file behind it has what others have written there, and gets what they write next.
+    // The output may go to a file that others write, too. A duplicate of the descriptor shares its position.
     if (int own = own_descriptor(path); own >= 0) {
         std::fflush(stdout);
         owned_descriptor(fcntl(own, F_DUPFD_CLOEXEC, STDERR_FILENO + 1)).swap(descriptor);
         return descriptor >= 0;
     }
-    // Below /proc nobody else puts links, and those of processes may be the only way to a file.
+    // Others cannot plant links below /proc, and links of processes may be the only way to a file.
     bool in_proc = string_view(path).starts_with("/proc/");
-    // A pipe that nobody reads is an error, not a reason to wait for ever.
+    // With O_NONBLOCK, opening a pipe that nobody reads is an error instead of an endless wait.
     auto open = [=](int flags) {
         return is_true_name && !in_proc ? open_without_links(path, flags, mode)
                                         : os_open(path, flags, mode);
@@ -267,13 +266,13 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
     if (descriptor < 0 || fstat(descriptor, &old) != 0)
         return false;
     name = path;
-    // The old text stays while it is not known whether there is room for the new one.
+    // The old text is not touched before there is room for the new one.
     in_place = S_ISREG(old.st_mode) && (in_proc || !write_beside(path, is_true_name));
     if (old_text_stands()) // a server may have dated it when it was closed
         fstatat(directory, name.c_str(), &old, AT_SYMLINK_NOFOLLOW);
-    // A busy disk may have needed seconds to tell that nothing can be written beside it.
+    // On a busy disk, the attempt to write beside the file may have taken seconds.
     if (in_place && !in_proc && others_changed_old_text()) {
-        in_place = false; // nor is theirs cut to the old size
+        in_place = false; // so that their text is not cut to the old size
         errno = ESTALE;
         return false;
     }
@@ -292,8 +291,8 @@ bool output_file::create_anew(const char* path, int like)
 bool output_file::append_to(const char* path)
 {
     if (own_descriptor(path) >= 0)
-        return false; // a new text goes behind the others, too
-    // Made at once if need be: another program may begin the same file just now.
+        return false; // text for own descriptors is always appended
+    // Created at once if necessary: another program may create the same file at this moment.
     auto open = [=](int flags) { return os_open(path, flags, 0666); };
     owned_descriptor(open_or_make(open, O_WRONLY | O_APPEND | O_NONBLOCK | O_NOCTTY))
         .swap(descriptor);
@@ -306,8 +305,8 @@ bool output_file::make_room(int64_t size)
 {
     if (!in_place || size <= old.st_size)
         return true;
-    // Where the file system can reserve nothing, the library writes NULs behind the old text. Files of the
-    // kernel, which seem to be empty, would take them for their new one.
+    // If the file system cannot reserve space, posix_fallocate writes NULs after the old text. Files of the kernel
+    // seem to be empty, and would take these for their new text.
     if (old.st_size > 0)
         errno = posix_fallocate(descriptor, old.st_size, size - old.st_size);
     else if (fallocate(descriptor, 0, 0, size) == 0)
@@ -315,12 +314,12 @@ bool output_file::make_room(int64_t size)
     if (errno == 0 || errno == EINVAL || errno == EOPNOTSUPP)
         return true;
     int reason = errno;
-    [[maybe_unused]] int result = ftruncate(descriptor, old.st_size); // without what was reserved
+    [[maybe_unused]] int result = ftruncate(descriptor, old.st_size); // drops what was reserved
     errno = reason;
     return false;
 }
 
-// A file of the kernel takes each piece that it gets for a whole text, so short ones go in one.
+// Files of the kernel take each write for a whole text, so short texts are written at once.
 bool output_file::write(const void* data, size_t size)
 {
     constexpr size_t short_text = 65536;
@@ -349,7 +348,7 @@ bool output_file::write_at_once(const char* bytes, size_t size)
             size -= size_t(count);
             continue;
         }
-        // A pipe or terminal may keep the writer waiting.
+        // Pipes and terminals may not take output at once.
         pollfd room = {descriptor, POLLOUT, 0};
         if (errno == EAGAIN)
             poll(&room, 1, -1);
@@ -373,8 +372,8 @@ bool output_file::end_text()
     return true;
 }
 
-// Some file servers give no file the name of another. There, the old one steps aside; signals wait, as
-// they could end the program while the name leads nowhere.
+// Some file servers cannot rename a file to the name of another. There, the old file is renamed first. Signals are
+// blocked meanwhile, because they could end the program while no file has the name.
 bool output_file::take_name()
 {
     auto rename = [this](const string& from, const string& to) {
@@ -399,8 +398,8 @@ bool output_file::take_name()
     return done;
 }
 
-// A busy disk may take many seconds for the new text, and others do not wait that long to save theirs.
-// Inodes and parts of seconds tell nothing: some file systems forget them while nobody has the file open.
+// Writing to a busy disk may take many seconds, in which others may save the file. Inodes and parts of seconds are not
+// compared: some file systems forget them while nobody has the file open.
 bool output_file::others_changed_old_text()
 {
     struct stat now;
@@ -409,33 +408,20 @@ bool output_file::others_changed_old_text()
            (now.st_size != old.st_size || now.st_mtime != old.st_mtime);
 }
 
-// A file server may date the file when it is closed, by a clock of its own. Others may change the file from
-// then on: they do not move its date far.
-void output_file::note_final_date()
-{
-    const string& path = beside.empty() ? name : beside;
-    struct stat now;
-    if (fstatat(directory, path.c_str(), &now, 0) == 0 && now.st_dev == state.st_dev &&
-        now.st_ino == state.st_ino && now.st_size == state.st_size &&
-        std::llabs(now.st_mtime - state.st_mtime) > 1)
-        state = now;
-}
-
-// The system may write a name to the disk long before the text. So one that is to take an old one's place
-// is on its way there first. Only who saves waits for a disk that may be busy, not who types.
+// The system may write a new name to the disk long before the text, so the text is forced to the disk before the file
+// replaces an old one. This is only done for saving, not for auto-saving: the disk may be busy.
 bool output_file::finish(bool forced)
 {
     bool replaces = !beside.empty();
     if (!end_text() || fstat(descriptor, &state) != 0)
         return false;
-    // EINVAL: it is on no disk, as the files of the kernel.
+    // EINVAL: the file is not on a disk, like the files of the kernel.
     if (forced && S_ISREG(state.st_mode) && fsync(descriptor) != 0 && errno != EINVAL)
         return false;
     if (!forced && replaces)
         sync_file_range(descriptor, 0, 0, SYNC_FILE_RANGE_WRITE);
     if (descriptor.close() != 0)
         return false;
-    note_final_date();
     if (!replaces)
         return true;
     if (others_changed_old_text()) {
@@ -445,8 +431,8 @@ bool output_file::finish(bool forced)
     if (!take_name())
         return false;
     beside.clear();
-    // Until the directory is on the disk, too, the name leads to the old text after a power failure.
-    // Not every file system can do that, and not every directory can be read.
+    // Without this, a power failure may bring the old text back. Some file systems do not support it, and some
+    // directories cannot be read.
     if (forced)
         fsync(owned_descriptor(openat(directory, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)));
     return true;
@@ -455,7 +441,7 @@ bool output_file::finish(bool forced)
 void output_file::give_up()
 {
     give_up_beside();
-    // Before the first byte is written over, the old text only has room behind it.
+    // Nothing was overwritten yet: drop the space that was reserved after the old text.
     if (in_place && descriptor >= 0 && lseek(descriptor, 0, SEEK_CUR) == 0) [[maybe_unused]]
         int result = ftruncate(descriptor, old.st_size);
     in_place = false;

@@ -61,7 +61,6 @@ private:
     void give_up_beside();
     bool others_changed_old_text();
     bool take_name();
-    void note_final_date();
     bool write_waiting();
     bool write_at_once(const char* bytes, size_t size);
 };

@@ -1,4 +1,4 @@
-// The records of processes, and the start of subprocesses. They talk to the editor over two pipes.
+// The records of processes, and starting subprocesses. Two pipes connect each with the editor.
 
 #include "system/process.hpp"
 
@@ -85,7 +85,7 @@ static Lisp_Object list_processes()
 
 // (get-process NAME)
 // Return the process called NAME, or nil.
-// A process stands for itself.
+// NAME may also be a process, which is returned.
 Lisp_Object get_process(Lisp_Object name)
 {
     if (is<process>(name))
@@ -242,7 +242,7 @@ static void spawn_piped_child(process* p, child_program& program)
     owned_descriptor output(ends[0]), child_output(ends[1]);
     make_pipe(ends);
     owned_descriptor child_input(ends[0]), input(ends[1]);
-    // First, since there may be nobody who could watch it.
+    // This signals an error if no event source can watch the process, so it comes before the start.
     connect_process(p, output.release(), input.release());
     program.descriptors[0] = child_input;
     program.descriptors[1] = program.descriptors[2] = child_output;
@@ -313,7 +313,7 @@ static Lisp_Object process_tty_name(Lisp_Object x)
 }
 
 // (set-process-buffer PROCESS BUFFER)
-// Let the output of PROCESS go to BUFFER, or to no buffer when BUFFER is nil.
+// Insert the output of PROCESS into BUFFER; if BUFFER is nil, drop the output.
 // Return BUFFER.
 static Lisp_Object set_process_buffer(Lisp_Object x, Lisp_Object buffer)
 {
@@ -332,17 +332,17 @@ static Lisp_Object process_buffer(Lisp_Object x)
 }
 
 // (process-mark PROCESS)
-// Return the marker where the output of PROCESS was inserted last and will be inserted next.
+// Return the marker where the next output of PROCESS is inserted.
 static Lisp_Object process_mark(Lisp_Object x)
 {
     return checked_process(x)->mark;
 }
 
 // (set-process-filter PROCESS FILTER)
-// Let the function FILTER have the output of PROCESS, instead of its buffer.
-// It is called with the process and a string for every piece of output. With
-// nil, the output goes to the buffer again; with t, it waits until there is
-// another filter. Return FILTER.
+// Send the output of PROCESS to the function FILTER instead of its buffer.
+// FILTER is called with the process and a string for each piece of output. If it
+// is nil, the output goes to the buffer again; if it is t, the output is not
+// read until there is another filter. Return FILTER.
 Lisp_Object set_process_filter(Lisp_Object x, Lisp_Object filter)
 {
     process* p = checked_process(x);
@@ -355,16 +355,16 @@ Lisp_Object set_process_filter(Lisp_Object x, Lisp_Object filter)
 }
 
 // (process-filter PROCESS)
-// Return the function that has the output of PROCESS, or nil; see `set-process-filter'.
+// Return the function that gets the output of PROCESS, or nil; see `set-process-filter'.
 static Lisp_Object process_filter(Lisp_Object x)
 {
     return checked_process(x)->filter;
 }
 
 // (set-process-sentinel PROCESS SENTINEL)
-// Let the function SENTINEL be called when the status of PROCESS changes.
-// It gets the process and a string that describes the change. Without one
-// (nil), the description goes to the process's buffer. Return SENTINEL.
+// Call the function SENTINEL when the status of PROCESS changes.
+// It gets the process and a string that describes the change. If SENTINEL is nil,
+// the description is inserted into the process's buffer. Return SENTINEL.
 static Lisp_Object set_process_sentinel(Lisp_Object x, Lisp_Object sentinel)
 {
     return checked_process(x)->sentinel = sentinel;
@@ -386,8 +386,8 @@ static Lisp_Object process_exit_status(Lisp_Object x)
 }
 
 // (process-kill-without-query PROCESS &optional REQUIRE-QUERY-P)
-// Let the editor end without asking about PROCESS, or with REQUIRE-QUERY-P non-nil let it ask.
-// Return t if it would have asked until now.
+// Let the editor end without asking about PROCESS; with REQUIRE-QUERY-P, let it ask.
+// Return t if it would have asked before this call.
 static Lisp_Object process_kill_without_query(Lisp_Object x, Lisp_Object query)
 {
     process* p = checked_process(x);
@@ -439,9 +439,9 @@ constinit primitive process_primitives[] = {
 };
 
 constinit forwarded_variable process_variables[] = {
-    // Non-nil means that a process which has ended is forgotten as soon as that was reported.
+    // Non-nil means to remove a process from the list of processes once its end was reported.
     {"delete-exited-processes", delete_exited_processes},
-    // Subprocesses are connected by pipes, whatever this is.
+    // This has no effect: subprocesses are always connected by pipes.
     {"process-connection-type", process_connection_type},
 };
 

@@ -1,7 +1,7 @@
 // Subprocesses and network connections.
 //
-// The event source watches what they write (watch_process_output) and hands it over by
-// process_read_output; notify_process_status_changes tells Lisp how they fare.
+// The event source watches their output (watch_process_output) and calls process_read_output when there is some.
+// notify_process_status_changes reports changes of their status to Lisp.
 #pragma once
 
 #include "core/define.hpp"
@@ -14,24 +14,24 @@ struct process : lcrecord_head {
     Lisp_Object filter;   // t: its output is not read
     Lisp_Object sentinel; // called when its status changes
     Lisp_Object buffer, mark;
-    Lisp_Object pid;           // nil until there is a child; of a connection (SERVICE . HOST)
-    Lisp_Object status;        // `run', `stop', `exit' or `signal'
-    int32_t code;              // of its exit, or the signal that stopped or killed it
-    int32_t infd, outfd;       // what its output is read from and its input written to; -1: closed
+    Lisp_Object pid;     // nil until there is a child; of a connection (SERVICE . HOST)
+    Lisp_Object status;  // `run', `stop', `exit' or `signal'
+    int32_t code;        // of its exit, or the signal that stopped or killed it
+    int32_t infd, outfd; // its output is read from infd, its input written to outfd; -1: closed
     int32_t tick, update_tick; // changes of its status, and how many of them were reported
     uint32_t pieces_read;      // of its output
     bool core_dumped, kill_without_query;
-    bool hook_error_told;         // a warning for every piece of its output would help nobody
-    bool from_descriptors;        // made of open ones; it stays open at the end of its output
-    bool output_watched;          // by the event source, which keeps this
-    bool lacks_room;              // its output waits since a piece could not be inserted
-    bool takes_no_input;          // the user has quit the waiting for it
-    bool input_ends;              // behind what is being written
-    struct process_input* unsent; // while it is written; more may follow it
+    bool hook_error_told;  // a warning for each piece of output would be too many
+    bool from_descriptors; // made from open descriptors; it stays open at the end of its output
+    bool output_watched;   // maintained by the event source
+    bool lacks_room;       // a piece of output could not be inserted; the rest waits
+    bool takes_no_input;   // the user has quit the waiting for it
+    bool input_ends;       // after what is being written
+    struct process_input* unsent; // null unless text is being written; more may be added
     static record_type_pair type;
 };
 
-constexpr int MAXDESC = 150; // descriptors that are watched are below it
+constexpr int MAXDESC = 150; // only lower descriptors can be watched
 
 extern Lisp_Object process_list; // newest first
 extern uint32_t pieces_read;     // of the output of all processes
@@ -52,7 +52,7 @@ inline bool network_process_p(const process* p)
 }
 process* new_process_record(Lisp_Object name);
 void drop_process(process* p);
-// Watched from now on. The record takes the descriptors, also when an error follows.
+// Starts to watch the process. The record owns the descriptors, even if this signals an error.
 void connect_process(process* p, int infd, int outfd);
 process* make_process_from_descriptors(Lisp_Object name, Lisp_Object buffer, int infd, int outfd);
 void close_process_channels(process* p);
@@ -62,17 +62,17 @@ Lisp_Object set_process_filter(Lisp_Object process, Lisp_Object filter); // t: t
 
 int process_read_output(process* p); // bytes read; 0: the end; -1: see errno
 void write_to_process(process* p, std::string text);
-// What is being written, as far as the processes take it now. False: there is nothing.
+// Writes as much pending input as the processes take now. False: there is none.
 bool write_more_to_processes();
-// Into its live buffer. False: a warning tells why that was not possible.
+// Inserts TEXT into the process's live buffer. False: that failed, and a warning gives the reason.
 bool insert_at_process_mark(process* p, const char* text, int size);
-// A filter or sentinel. False: it did not end, and the user insisted on quitting it.
+// Calls a filter or sentinel. False: the user had to quit it.
 bool call_process_function(const char* warning_text, Lisp_Object function, process* p,
                            Lisp_Object text);
 
 // ---- Status (process_status.cpp)
 
-extern bool delete_exited_processes; // from process_list, when that was reported
+extern bool delete_exited_processes; // once their end was reported
 void set_process_status(process* p, Lisp_Object status, int code, bool core_dumped);
 void note_process_change();
 bool notify_process_status_changes(); // reaps children first; false: none were there

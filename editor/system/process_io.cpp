@@ -1,4 +1,4 @@
-// What processes write, and what is written to them.
+// Reading the output of processes, and writing to them.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -59,7 +59,7 @@ bool call_process_function(const char* warning_text, Lisp_Object function, proce
     return value != unbound_marker || !trapped_call_was_quit;
 }
 
-// One that never ends would come back with the next output, and keep the user from everything else.
+// A filter that the user had to quit is removed: otherwise the next output would call it again.
 static void call_filter(process* p, Lisp_Object text)
 {
     Lisp_Object held = to_lisp(p), filter = p->filter;
@@ -70,7 +70,7 @@ static void call_filter(process* p, Lisp_Object text)
         set_process_filter(held, nil);
         queue_error_warning("Error in process filter (disabling it)", list_of_one(errors.quit));
     }
-    // While a filter waits for output, it may run again.
+    // The filter may have been called by another one that waits for output: quit that one, too.
     if (trapped_call_inhibits_quit()) {
         inhibit_quit = nil;
         quit_flag = t;
@@ -147,7 +147,7 @@ int process_read_output(process* p)
     if (p->infd < 0)
         return -1;
     if (p->filter == t) {
-        errno = EAGAIN; // it waits for another filter
+        errno = EAGAIN; // wait for another filter
         return -1;
     }
     int count = int(os_read(p->infd, bytes, sizeof bytes));
@@ -160,7 +160,7 @@ int process_read_output(process* p)
     else if (is<buffer>(p->buffer) && as<buffer>(p->buffer)->live() &&
              !insert_at_process_mark(p, bytes, count)) {
         set_process_filter(to_lisp(p), t);
-        p->lacks_room = true; // the rest waits until somebody talks to the process again
+        p->lacks_room = true; // the rest waits until somebody writes to the process
     }
     return count;
 }
@@ -176,8 +176,8 @@ struct process_input {
     bool quit_wanted = false; // since then
 };
 
-// Until P takes more, or another process has output, or a second has passed: the process may wait
-// for the editor to read what it has written.
+// Returns when P takes input, when another process has output, or after a second. P may wait for the editor
+// to read its output first.
 static void wait_until_writable(process* p)
 {
     pollfd watched[MAXDESC + 1] = {{p->outfd, POLLOUT, 0}};
@@ -186,9 +186,9 @@ static void wait_until_writable(process* p)
         if (const process* other = as<process>(car_of(tail)); other->output_watched)
             watched[count++] = {other->infd, POLLIN, 0};
     poll(watched, nfds_t(count), 1000);
-    p->takes_no_input = true; // this stays when the user gives up the waiting
+    p->takes_no_input = true; // stays set if the user quits the waiting
     quit_check();
-    // Filters cannot be quit. One that waits for a stuck process would never let the user go on.
+    // C-g does not end filters, so it must end the wait for a stuck process here.
     quit_is_due();
     p->unsent->quit_wanted |= quit_flag != nil;
     if (p->unsent->quit_wanted &&
@@ -201,7 +201,7 @@ static void wait_until_writable(process* p)
     p->takes_no_input = false;
 }
 
-// The user has not waited for P, and shall not have to again.
+// The user has already quit the waiting for P once: signal an error instead of waiting again.
 static void refuse_if_stuck(process* p)
 {
     pollfd watched{p->outfd, POLLOUT, 0};
@@ -248,7 +248,7 @@ bool write_more_to_processes()
     return any;
 }
 
-// False: see errno.
+// If this returns false, errno says why.
 static bool end_input(const process* p)
 {
     owned_descriptor nowhere(os_open("/dev/null", O_WRONLY | O_CLOEXEC));
@@ -269,8 +269,8 @@ static Lisp_Object end_writing(Lisp_Object x)
     return nil;
 }
 
-// While this waits, filters are called. What they write to the same process follows the text: it
-// must not come into its middle, nor may they wait within each other.
+// This calls filters while it waits. What they write to the same process is added after TEXT, so that it is not
+// inserted in the middle, and filters do not wait within each other.
 void write_to_process(process* p, std::string text)
 {
     Lisp_Object held = to_lisp(p);

@@ -1,4 +1,4 @@
-// How processes fare: children that changed, what Lisp is told about them, and signals to them.
+// The status of processes: noticing changes, reporting them to Lisp, and sending signals.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -26,7 +26,7 @@ static volatile int sigchld_count;
 struct known_signal {
     int number;
     const char* name; // for `signal-process'
-    const char* text; // null: status messages know no more than its number
+    const char* text; // null: status messages show the number
 };
 
 constexpr known_signal signals[] = {
@@ -115,7 +115,7 @@ void reap_children()
 {
     if (sigchld_count == 0)
         return;
-    sigchld_count = 0; // a signal that comes now is for the next time
+    sigchld_count = 0; // later signals are handled by the next call
     int status;
     while (pid_t pid = waitpid(-1, &status, WNOHANG | WUNTRACED | WCONTINUED)) {
         if (pid > 0)
@@ -125,7 +125,7 @@ void reap_children()
     }
 }
 
-// ---- Telling Lisp
+// ---- Reporting changes to Lisp
 
 static std::string process_status_text(const process* p)
 {
@@ -147,7 +147,7 @@ static Lisp_Object restore_sentinel(Lisp_Object process_and_sentinel)
     return nil;
 }
 
-// A change of its own status must not call a sentinel that is at work.
+// While a sentinel runs, it is not called for other changes of the same process.
 static void call_sentinel(process* p, const std::string& message)
 {
     Lisp_Object sentinel = p->sentinel;
@@ -159,7 +159,7 @@ static void call_sentinel(process* p, const std::string& message)
     unwind_to_depth(depth);
 }
 
-// No more than there is now: programs that the process has started may go on writing for ever.
+// Stops at what is there now: programs that the process has started may write for ever.
 static void read_waiting_output(process* p)
 {
     int size = 0;
@@ -210,9 +210,9 @@ bool notify_process_status_changes()
 
 // (process-status PROCESS)
 // Return the status of PROCESS, a symbol.
-// A subprocess is at `run', `stop', `exit' or `signal', a network connection
-// `open' or `closed'. PROCESS may be a process or the name of one; for a name
-// that none has, return nil. Nil means the current buffer's process.
+// It is `run', `stop', `exit' or `signal' for a subprocess, `open' or `closed'
+// for a network connection. PROCESS may be a process or a name; if no process
+// has that name, return nil. Nil means the current buffer's process.
 static Lisp_Object process_status(Lisp_Object x)
 {
     if (is_string(x) && (x = get_process(x)) == nil)
@@ -236,7 +236,7 @@ std::string_view buffer_process_status(const buffer* b)
 
 // ---- Signals to processes
 
-// To the process group that the child made for itself.
+// The child is the leader of its own process group.
 static void signal_process_group(process* p, int signal_number, bool no_message)
 {
     if (network_process_p(p))
@@ -280,7 +280,7 @@ constexpr auto quit_process = send_signal<SIGQUIT>;
 constexpr auto stop_process = send_signal<SIGTSTP>;
 
 // (continue-process &optional PROCESS CURRENT-GROUP)
-// Let PROCESS and the programs that it started go on.
+// Continue PROCESS and the programs that it started.
 // The arguments are those of `interrupt-process'.
 constexpr auto continue_process = send_signal<SIGCONT>;
 
@@ -293,8 +293,8 @@ static int signal_number_named(const char* name)
 }
 
 // (signal-process PID SIGNAL)
-// Send SIGNAL to the process that the system knows by the number PID.
-// SIGNAL is a number or a symbol like `SIGHUP'. Return 0, or -1 when that
+// Send SIGNAL to the process with the number PID.
+// SIGNAL is a number or a symbol like `SIGHUP'. Return 0, or -1 if that
 // failed.
 static Lisp_Object signal_process(Lisp_Object pid, Lisp_Object signal)
 {
@@ -315,7 +315,7 @@ static void close_connection(process* p)
 }
 
 // (delete-process PROCESS)
-// Kill PROCESS or close the connection, and forget it.
+// Kill PROCESS or close the connection, and remove it from the list of processes.
 // It may be a process, the name of one or of its buffer; nil means the
 // current buffer's process.
 static Lisp_Object delete_process(Lisp_Object x)

@@ -1,7 +1,7 @@
-// The profiler: at fixed intervals of processor time it counts which Lisp function is at work.
+// The profiler counts at fixed intervals of processor time which Lisp function is running.
 //
-// The signal handler counts in a table that never grows there; whoever else touches the table first
-// sets profiling_table_busy, which drops the samples of that moment.
+// The signal handler counts in a table that never grows there. Other code that uses the table sets
+// profiling_table_busy first, and the handler drops its samples then.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -47,7 +47,7 @@ static void sigprof_sample_handler(int)
     uint32_t key = sampled_function().word, count;
     if (!open_hash_table_lookup(key, *profiling_table, &count) &&
         profiling_table->count >= profiling_table_room) {
-        key = labels.unknown.word; // it was put there first, so it has its place
+        key = labels.unknown.word; // was inserted first, so there is room
         open_hash_table_lookup(key, *profiling_table, &count);
     }
     open_hash_table_put(key, count + 1, *profiling_table);
@@ -78,8 +78,8 @@ static void set_profiling_timer(int microseconds)
 }
 
 // (start-profiling &optional MICROSECS)
-// Start counting how often each Lisp function is found at work.
-// It is looked up every MICROSECS microseconds of processor time, by default
+// Start counting how often each Lisp function is found running.
+// Samples are taken every MICROSECS microseconds of processor time, by default
 // `default-profiling-interval'. See `get-profiling-info'.
 static Lisp_Object start_profiling(Lisp_Object interval)
 {
@@ -100,7 +100,7 @@ static Lisp_Object start_profiling(Lisp_Object interval)
 }
 
 // (stop-profiling)
-// Stop counting which Lisp functions are at work.
+// Stop taking samples.
 // The counts remain.
 static Lisp_Object stop_profiling()
 {
@@ -111,15 +111,15 @@ static Lisp_Object stop_profiling()
 }
 
 // (get-profiling-info)
-// Return what was counted since `start-profiling': ((FUNCTION . COUNT) ...).
-// In place of a function there may be a string that tells what else the editor
+// Return the counts since `start-profiling': ((FUNCTION . COUNT) ...).
+// Instead of a function there may be a string that describes what else the editor
 // was doing.
 static Lisp_Object get_profiling_info()
 {
     if (!profiling_table)
         return nil;
     Lisp_Object result = nil;
-    profiling_table_busy = true; // nothing below throws but for want of memory
+    profiling_table_busy = true; // below, only running out of memory can throw
     open_hash_table_map(*profiling_table, [&](uint32_t key, uint32_t count) {
         if (count > 0)
             result = cons(cons({key}, box_int(count)), result);
@@ -129,7 +129,7 @@ static Lisp_Object get_profiling_info()
 }
 
 // (clear-profiling-info)
-// Forget what was counted.
+// Delete all counts.
 static Lisp_Object clear_profiling_info()
 {
     if (profiling_table) {
@@ -141,7 +141,7 @@ static Lisp_Object clear_profiling_info()
 }
 
 // (profiling-active-p)
-// Return t between `start-profiling' and `stop-profiling'.
+// Return t if samples are being taken.
 static Lisp_Object profiling_active_p()
 {
     return box_bool(profiling_is_on);
@@ -156,7 +156,7 @@ constinit primitive profiling_primitives[] = {
 };
 
 constinit forwarded_variable profiling_variables[] = {
-    // After how many microseconds of processor time `start-profiling' looks again.
+    // The default interval between samples, in microseconds of processor time.
     {"default-profiling-interval", default_profiling_interval},
 };
 

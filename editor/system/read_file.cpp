@@ -35,7 +35,7 @@ struct file_read {
     Lisp_Object start, end; // of the part wanted, or nil
     struct stat status = {};
     bool found = true;   // and could be opened
-    int reason = ENOENT; // why not; handlers don't tell
+    int reason = ENOENT; // an errno value; handlers do not give one
     bool regular = true;
     int inserted = 0;
 
@@ -64,7 +64,7 @@ static size_t equal_bytes_backward(text_run text, const unsigned char* bytes_end
     return size_t(result.first - text.rbegin());
 }
 
-// Of the text in [FROM, TO) and the SIZE bytes of the file.
+// Compares the text in [FROM, TO) with the SIZE bytes of the file.
 static common_text compare_with_file(const file_read& file, int descriptor, int from, int to,
                                      int size)
 {
@@ -72,7 +72,7 @@ static common_text compare_with_file(const file_read& file, int descriptor, int 
     int changes = b->text->modify_count, shorter = std::min(size, to - from);
     auto block = std::make_unique<unsigned char[]>(block_size);
     common_text common{0, 0};
-    // The quit check may run Lisp that changes the text: then nothing is kept.
+    // The quit check may run Lisp that changes the text. Then nothing is kept.
     auto changed = [&] {
         quit_check();
         return !b->live() || b->text->modify_count != changes;
@@ -101,7 +101,7 @@ static common_text compare_with_file(const file_read& file, int descriptor, int 
         if (int(equal) < length)
             break;
     }
-    // No byte is used twice.
+    // A byte cannot belong to both parts.
     int rest = shorter - common.head;
     while (common.tail < rest) {
         if (changed())
@@ -119,7 +119,7 @@ static common_text compare_with_file(const file_read& file, int descriptor, int 
     return common;
 }
 
-// Markers are left at the end of the head, and nobody's place may end up within a letter.
+// Markers in the deleted text end up at the end of the head, which must not be within a letter.
 static int size_of_head_letters(const buffer* b, int from, int size)
 {
     char last[longest_letter];
@@ -137,7 +137,7 @@ static Lisp_Object restore_point(Lisp_Object place)
     return set_marker(place, nil, nil);
 }
 
-// Deletes what differs and leaves point there. START and END tell what to read in its place.
+// Deletes the text that differs and leaves point there. START and END become the part of the file to read instead.
 static void delete_differing_text(file_read& file, int descriptor, int size, int* start, int* end)
 {
     buffer* b = file.b;
@@ -194,7 +194,7 @@ static void read_file(file_read& file)
         file.reason = errno;
         return;
     }
-    fstat(descriptor, &status); // somebody may have replaced it just now
+    fstat(descriptor, &status); // the file may have been replaced a moment ago
     if (status.st_size < 0)
         signal_error_formatted("File size is negative");
     if ((file.end == nil || file.replace) && status.st_size > most_positive_integer)
@@ -206,12 +206,12 @@ static void read_file(file_read& file)
         delete_differing_text(file, descriptor, int(status.st_size), &start, &end);
     if (start != 0 && lseek(descriptor, start, SEEK_SET) < 0)
         signal_file_error_errno("Setting file position", list_of_one(file.filename));
-    // Files that the system makes up while they are read have no size.
+    // Files of the kernel seem to be empty, but can be read.
     bool to_end = end < start || (file.end == nil && status.st_size == 0);
     insert_from(file, descriptor, to_end ? -1 : end - start);
 }
 
-// ---- What follows
+// ---- After reading
 
 static bool is_defined(Lisp_Object function)
 {
@@ -241,12 +241,12 @@ static void begin_visit(const file_read& file)
         call_lisp_1(symbols.compute_truename, to_lisp(b));
 }
 
-// The buffer is as the file. A text that it replaced by mistake can be had back by undoing.
+// Marks the buffer as unmodified. Undoing can still restore the text that was replaced.
 static void note_unmodified(const file_read& file, bool unlock)
 {
     buffer* b = file.b;
     if (file.replace)
-        undo_forget_saved_states(b); // what was saved may be in no file now
+        undo_forget_saved_states(b); // the saved text may no longer be in any file
     else if (b->undo_list != t)
         b->undo_list = nil;
     b->text->save_count = b->autosave_modify_count = b->text->modify_count;
@@ -270,8 +270,8 @@ static void signal_not_found(const file_read& file)
     signal_file_error_errno("Opening input file", list_of_one(file.filename));
 }
 
-// Functions that turn what the file holds into what the buffer shows find it behind point. What a text
-// that was replaced has in common with the file was not inserted, but belongs to it.
+// Decoding functions find the text of the file after point. Text that the buffer had in common with the file was not
+// inserted, but must be decoded as well.
 static void decode_text(file_read& file)
 {
     buffer* b = file.b;
@@ -305,12 +305,11 @@ static void decode_text(file_read& file)
 // (insert-file-contents-internal FILENAME &optional VISIT START END REPLACE)
 // Insert the contents of the file FILENAME after point.
 // Return its absolute name and the number of characters inserted. With VISIT,
-// the buffer visits the file from now on and counts as saved; it does so also
-// when there is no such file, which is an error all the same. START and END
-// tell which part of the file to insert, in bytes from its beginning. With
-// REPLACE, the contents take the place of the accessible text, of which all
-// stays that the file has too at its beginning and its end; undoing brings back
-// the rest.
+// the buffer visits the file from now on and counts as saved. That is so even if
+// there is no such file, which is an error all the same. START and END say which
+// part of the file to insert, in bytes from its beginning. With REPLACE, the
+// contents replace the accessible text, except for what both have in common at
+// the beginning and at the end.
 static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Object visit,
                                                  Lisp_Object start, Lisp_Object end,
                                                  Lisp_Object replace)
@@ -323,8 +322,8 @@ static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Obje
     file_read file{b, filename, visit != nil, replace != nil, start, end};
     gc_protect guard(buffer, value, file.filename, hook_error);
     int depth = binding_depth();
-    // A wrong function for changes must not keep all files shut, the one that names it among them, nor
-    // leave a text that is half replaced.
+    // An error in a function for changes must not keep files from being read, such as the init file that sets it. Nor
+    // may it leave a text half replaced.
     if (file.visit || file.replace)
         keep_change_hook_errors(hook_error);
     if (file.replace)

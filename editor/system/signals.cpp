@@ -1,8 +1,8 @@
-// Signals. Handlers set flags and wake the event loop; the quit check, which every long loop makes,
-// acts on them.
+// Signals. Handlers only set flags and wake the event loop. The quit check, which every long loop
+// calls, acts on the flags.
 //
-// One interval timer is there for all. It belongs to the earliest asynchronous timeout, to the
-// guard of a blocking call, or to nobody while asynchronous interrupts are blocked.
+// There is one interval timer. It serves the earliest asynchronous timeout or the guard of a blocking
+// call, and nothing while asynchronous interrupts are blocked.
 
 #include "system/signals.hpp"
 
@@ -36,7 +36,7 @@ static bool timeout_runs_during_input_wait;
 static int blocking_call_depth;
 static int async_timer_suppress_count;
 static bool interrupt_handlers_installed, in_emergency_dialog;
-static volatile int emergency_dialog_pending; // for the next quit check
+static volatile int emergency_dialog_pending; // shown by the next quit check
 static timer_node* async_timer_queue;
 
 static constinit struct {
@@ -47,7 +47,7 @@ signal_handler install_signal_handler(int signal_number, signal_handler handler)
 {
     struct sigaction action = {}, old;
     action.sa_handler = handler;
-    // Who saves the text at the end has a stack for that, since the usual one may have run out.
+    // These handlers save texts. They get a stack of their own: the usual one may be exhausted.
     bool ends_program = handler == fatal_signal_handler || handler == ending_signal_handler;
     action.sa_flags = ends_program ? SA_ONSTACK : 0;
     sigemptyset(&action.sa_mask);
@@ -63,7 +63,7 @@ static bool is_ignored(int signal_number)
 
 void install_fatal_signal_handlers()
 {
-    // While the program builds itself, a crash should end it as simply as possible.
+    // While the program is being built, the default action of fatal signals is best.
     if (noninteractive && !initialized)
         return;
     stack_t stack = {};
@@ -75,11 +75,11 @@ void install_fatal_signal_handlers()
     for (int signal_number :
          {SIGILL, SIGTRAP, SIGABRT, SIGFPE, SIGBUS, SIGSEGV, SIGSYS, SIGPIPE, SIGALRM, SIGVTALRM})
         install_signal_handler(signal_number, fatal_signal_handler);
-    // Writing a file that gets too large is an error then, as on a full disk.
+    // Writing a file that gets too large is then an error, as on a full disk.
     install_signal_handler(SIGXFSZ, SIG_IGN);
     prepare_ending_signals();
-    // With a user, SIGINT gets another handler later. A batch run goes on where `nohup' or the shell
-    // wants it to, and so does who works at a display only.
+    // With a terminal, SIGINT gets another handler later. Batch runs, and runs on a display only, keep
+    // ignoring what `nohup' or the shell made them ignore.
     auto may_stay_ignored = [](int signal_number) {
         return noninteractive || (signal_number == SIGHUP && !isatty(STDIN_FILENO));
     };
@@ -95,7 +95,7 @@ static void sigalrm_async_handler(int)
     async_event_pending = 1;
     quit_check_signal_pending = 1;
     if (blocking_call_depth > 0)
-        return; // it is enough that the call was interrupted
+        return; // the interrupted call returns, which is enough
     async_alarm_pending = 1;
     if (event_source_reading)
         alarm_during_input_wait = 1;
@@ -176,7 +176,7 @@ void end_blocking_call()
     unblock_async_interrupts();
 }
 
-// ---- The dialog with a user whose interrupts have no effect
+// ---- The dialog after interrupts without effect
 
 static bool read_yes(const char* question)
 {
@@ -189,7 +189,7 @@ static bool read_yes(const char* question)
     return answer == 'y' || answer == 'Y';
 }
 
-// The interrupted code may be anywhere: nothing collects garbage, and no throw leaves the handler.
+// The interrupted code may be anywhere, so there is no garbage collection, and nothing is thrown out of here.
 static void auto_save_in_emergency()
 {
     Lisp_Object saved_inhibit_quit = inhibit_quit;
@@ -200,10 +200,10 @@ static void auto_save_in_emergency()
     call_with_every_error_caught([] { return do_auto_save(nil, nil); }, &failed);
     --gc_forbidden;
     inhibit_quit = saved_inhibit_quit;
-    print_to_stdout(failed ? "\nAuto-saving failed.\n" : "\n"); // behind its messages
+    print_to_stdout(failed ? "\nAuto-saving failed.\n" : "\n"); // after the messages of auto-saving
 }
 
-// More interrupts do nothing meanwhile.
+// Further interrupts have no effect until the dialog is over.
 static void emergency_dialog()
 {
     if (in_emergency_dialog)
@@ -271,8 +271,8 @@ static constinit struct {
     steady_clock::time_point since;
 } insistence; // on quitting a call that traps errors
 
-// Most of these calls soon end by themselves, and the interrupts have their effect then. Their work would stay half
-// done.
+// Most calls that trap errors soon return, and the interrupts have their effect then. Quitting at once would leave
+// their work half done.
 static void quit_endless_call()
 {
     if (trapped_calls_ended != insistence.calls_before || !fake_quit_char_pending) {
@@ -335,9 +335,8 @@ void begin_no_quit_check()
 
 // ---- Interrupts
 
-// The second interrupt that has no effect leads to the dialog, at the next quit check. If the
-// program does not get there either, the third one does it wherever the program is, unless that
-// collects garbage.
+// After the second interrupt without effect, the next quit check shows the dialog. If there is no quit check
+// either, the third interrupt shows it at once, unless garbage is being collected.
 static void sigint_quit_handler(int)
 {
     int saved_errno = errno;
@@ -345,7 +344,7 @@ static void sigint_quit_handler(int)
         errno = saved_errno;
         return;
     }
-    // What was typed before is forgotten. While keys are read, that is up to who reads them.
+    // Input that was typed before is discarded. While input is being read, the reader decides about that.
     if (!event_source_reading)
         forget_typed_keys();
     if (fake_quit_char_pending && !event_source_reading && controlling_console_is_live()) {

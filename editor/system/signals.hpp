@@ -1,15 +1,15 @@
-// Timers that interrupt running Lisp code, and the signals that make quitting work.
+// Timers that interrupt running Lisp code, and the signals for quitting.
 #pragma once
 
 #include <cstdint>
 
-void install_interrupt_handlers(); // at every start, once the signal-event pipe is there
+void install_interrupt_handlers(); // at every start, after the signal-event pipe was made
 
-// For an absolute time of day; run_async_timeout gets the id when it is due.
+// The time is absolute. run_async_timeout gets the returned id when it has come.
 int schedule_async_timeout(int64_t seconds, int microseconds);
 void cancel_async_timeout(int id);
 
-// Between these no timer is due and no terminal signals its input. They nest.
+// Between these calls, no timer runs out and terminals do not signal input. The calls nest.
 void block_async_interrupts();
 void unblock_async_interrupts();
 void sleep_without_async_timers(int seconds);

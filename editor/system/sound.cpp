@@ -1,5 +1,4 @@
-// The bell. Every sound is one: what has a name in `sound-alist' rings with a volume, pitch and
-// duration of its own.
+// The bell is the only sound. `sound-alist' gives each named sound its own volume, pitch and duration.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -37,7 +36,7 @@ struct sound_description {
 static void read_properties(Lisp_Object list, sound_description& result)
 {
     for (; is_cons(list) && is_cons(cdr_of(list)); list = cdr_of(cdr_of(list))) {
-        quit_check(); // the list may have no end
+        quit_check(); // the list may be circular
         Lisp_Object key = car_of(list), value = car_of(cdr_of(list));
         if (key == symbols.volume && is_number(value))
             result.volume = value;
@@ -92,7 +91,7 @@ static Lisp_Object play_sound(Lisp_Object sound, Lisp_Object volume, Lisp_Object
     ::device* d = resolve_device_arg(device);
     sound_description found;
     bool tried_default = false;
-    // A description may name another sound; names that lead back to themselves must end too.
+    // A description may name another sound. The limit ends circles of names.
     for (int names = 0; names <= 500;) {
         if (is_symbol(sound))
             sound = cdr(assq_unchecked(sound, sound_alist));
@@ -134,9 +133,9 @@ static Lisp_Object play_sound_file(Lisp_Object file, Lisp_Object volume, Lisp_Ob
 }
 
 // (ding &optional ARG SOUND DEVICE)
-// Ring the bell of DEVICE, or let its screen flash if `visible-bell' is non-nil and it can.
-// SOUND, a symbol, names the occasion; see `sound-alist'. Unless ARG is
-// non-nil, a keyboard macro that is running ends.
+// Ring the bell of DEVICE, or flash its screen if `visible-bell' is non-nil and it can.
+// SOUND is a symbol that says why; see `sound-alist'. Unless ARG is non-nil, this
+// ends a running keyboard macro.
 Lisp_Object ding(Lisp_Object argument, Lisp_Object sound, Lisp_Object device)
 {
     ::device* d = resolve_device_arg(device);
@@ -149,7 +148,7 @@ Lisp_Object ding(Lisp_Object argument, Lisp_Object sound, Lisp_Object device)
 
 // (device-sound-enabled-p &optional DEVICE)
 // Return t if DEVICE can play sounds other than its bell.
-// None can.
+// No device can.
 static Lisp_Object device_sound_enabled_p(Lisp_Object device)
 {
     resolve_device_arg(device);
@@ -181,13 +180,13 @@ constinit primitive sound_primitives[] = {
 };
 
 constinit forwarded_variable sound_variables[] = {
-    // *How loud the bell is, from 0 to 100, where `sound-alist' does not tell.
+    // *The volume of the bell, from 0 to 100, if `sound-alist' gives none.
     {"bell-volume", bell_volume},
-    // *How the bell sounds on which occasion: ((NAME .
-    // DESCRIPTION) ...). A DESCRIPTION is a list of the properties :volume,
-    // :pitch, :duration and :sound, the name of another sound whose description
-    // holds for the rest. (VOLUME . SOUND) is short for :volume and :sound. The
-    // entry `default' stands for all names without one.
+    // *The sounds of the bell: ((NAME . DESCRIPTION) ...).
+    // NAME says when it rings. A DESCRIPTION is a list of the properties :volume,
+    // :pitch, :duration and :sound, the name of another sound that gives the missing
+    // properties. (VOLUME . SOUND) is short for :volume and :sound. The entry
+    // `default' is for all names without an entry.
     {"sound-alist", sound_alist},
     // Non-nil means to wait for each sound to end.
     // It has no effect on the bell.

@@ -21,10 +21,10 @@ void register_variables_process();
 void register_variables_profiling();
 void register_variables_sound();
 void register_variables_users();
-void startup_editing(); // at every start: the machine may be another one
+void startup_editing(); // at every start, because the machine may have changed
 void process_init();    // at every start
 
-// Parts of these steps.
+// Called by these steps.
 void define_auto_save_primitives();
 void define_auto_save_variables();
 void define_environment_primitives();

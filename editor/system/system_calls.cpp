@@ -1,4 +1,4 @@
-// The thin layer over the operating system: calls that go on after a signal interrupted them.
+// System calls that continue after an interrupting signal.
 
 #include "core/quit.hpp"
 #include "core/services.hpp"
@@ -39,7 +39,7 @@ int open_allowing_quit(const char* path, int flags)
 
 int os_close(int descriptor)
 {
-    // An interrupted close has closed the descriptor all the same.
+    // An interrupted close has still closed the descriptor.
     int result = close(descriptor);
     return result < 0 && errno == EINTR ? 0 : result;
 }
@@ -127,8 +127,7 @@ void make_descriptor_nonblocking(int descriptor)
 void stop_own_process_group()
 {
     kill(0, SIGTSTP);
-    // Not at the next quit check: who is in the background now and uses the terminal before is
-    // stopped again.
+    // Not only at the next quit check: in the background, using the terminal would stop the program again.
     end_if_signalled();
 }
 
@@ -204,7 +203,7 @@ void process_times_since_start(double* user, double* system, double* real)
             double(clock.tv_usec - start.clock.tv_usec) / 1e6;
 }
 
-// ---- Chance
+// ---- Random names
 
 void seed_random_generator(int seed)
 {

@@ -17,7 +17,7 @@ static bool same_modes(const termios& a, const termios& b)
            a.c_lflag == b.c_lflag && std::memcmp(a.c_cc, b.c_cc, sizeof a.c_cc) == 0;
 }
 
-// Whatever else has this name must not be written to: it may be somebody's file.
+// Anything else of this name must not be opened for writing: it may be a user's file.
 int open_terminal(const char* name)
 {
     int descriptor = os_open(name, O_RDWR | O_NOCTTY | O_CLOEXEC);
@@ -41,8 +41,8 @@ static void leave_terminal()
     os_close(nothing);
 }
 
-// A window that runs the editor itself keeps the terminal until the editor has left it. Other windows, and the shells in
-// them, send the signal a moment before the terminal is gone.
+// Whether the terminal was closed. A terminal window and the shell in it send SIGHUP a moment before they close the
+// terminal, but a window that runs the editor itself closes it only after the editor has ended.
 bool hung_up_terminal_is_closed()
 {
     if (tcgetsid(STDIN_FILENO) == getpid()) {
@@ -51,7 +51,7 @@ bool hung_up_terminal_is_closed()
     }
     pollfd watched[] = {{STDIN_FILENO, 0, 0}, {STDERR_FILENO, 0, 0}};
     constexpr timespec a_second{1, 0};
-    sigset_t all; // a second signal of theirs would cut this short
+    sigset_t all; // a second SIGHUP would shorten the wait
     sigfillset(&all);
     ppoll(watched, std::size(watched), &a_second, &all);
     return is_closed_terminal(STDIN_FILENO) || is_closed_terminal(STDERR_FILENO);
@@ -62,7 +62,7 @@ bool read_terminal_modes(int descriptor, termios* modes)
     return tcgetattr(descriptor, modes) == 0;
 }
 
-// A driver may take over only some of the modes at a time.
+// A driver may change only some of the modes in one call.
 void restore_terminal_modes(int descriptor, const termios& modes)
 {
     for (int attempt = 0; attempt < 10; ++attempt) {
@@ -87,7 +87,7 @@ void set_editor_terminal_modes(int descriptor, const termios& found,
     modes.c_oflag &= ~tcflag_t(ONLCR | TABDLY);
     if (wanted.eight_bits)
         modes.c_cflag = (modes.c_cflag | CS8) & ~tcflag_t(PARENB);
-    // Otherwise an interrupt would take output away that is still on its way to the screen.
+    // Without NOFLSH, an interrupt would discard output that is on its way to the screen.
     modes.c_lflag = (modes.c_lflag | ISIG | NOFLSH) & ~tcflag_t(ICANON | ECHO | IEXTEN);
 
     cc_t interrupt =
@@ -99,7 +99,7 @@ void set_editor_terminal_modes(int descriptor, const termios& found,
         modes.c_cc[unwanted] = _POSIX_VDISABLE;
     restore_terminal_modes(descriptor, modes);
     if (!wanted.flow_control)
-        tcflow(descriptor, TCOON); // or a C-s typed earlier would hold up everything
+        tcflow(descriptor, TCOON); // a C-s that was typed before would block all output
 }
 
 bool terminal_has_eight_bits(int descriptor)

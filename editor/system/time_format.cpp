@@ -15,7 +15,7 @@ static int twelve_hour(int hour)
     return hour % 12 ? hour % 12 : 12;
 }
 
-// The first week that begins in a year is week 1, but week 0 if it begins on January 1.
+// Week 1 is the first week that begins in the year; the days before it are in week 0.
 static int week_of_year(const tm& time, int weekday)
 {
     int first_day = time.tm_yday - weekday;
@@ -27,7 +27,7 @@ static const char* zone_name(const tm& time)
     return tzname[time.tm_isdst > 0 && tzname[1][0] != 0];
 }
 
-// Numbers are filled up with zeros; the flag `_' wants blanks, `-' nothing.
+// Numbers are padded with zeros; with the flag `_' with blanks, with `-' not at all.
 static std::string number(int value, size_t width, char fill)
 {
     std::string digits = std::to_string(value);

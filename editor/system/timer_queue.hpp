@@ -1,5 +1,5 @@
-// Timers in the order in which they are due; those due at the same time keep the order in which
-// they were set. The terminal's event source has a queue of them, the interval timer another.
+// Timers in the order of their times; for equal times, in the order in which they were set. The terminal's event source
+// has one queue, the interval timer another.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 struct timer_node {
     int32_t id; // never 0
     int32_t microseconds;
-    int64_t seconds; // the time of day when it is due
+    int64_t seconds; // the time of day at which it runs out
     timer_node* next;
 };
 
@@ -17,7 +17,7 @@ void timer_queue_remove(timer_node** queue, int id);                           /
 bool timer_queue_time_left(const timer_node* queue, timeval* left); // false: there is no timer
 int timer_queue_pop(timer_node** queue); // the first one's id; there must be one
 
-// Now, moved on by MILLISECONDS.
+// The present time plus MILLISECONDS.
 timeval time_of_day_after(int64_t milliseconds);
 inline bool is_later(const timeval& a, const timeval& b)
 {

@@ -1,5 +1,4 @@
-// The clock, as Lisp sees it: a time is the number of seconds since 1970 in two halves of 16 bits,
-// (HIGH LOW) or (HIGH . LOW).
+// Times in Lisp are the seconds since 1970 in two halves of 16 bits: (HIGH LOW) or (HIGH . LOW).
 
 #include "system/times.hpp"
 #include "core/allocate.hpp"
@@ -33,7 +32,7 @@ uint32_t time_halves(Lisp_Object time)
     return uint32_t(high_part(time)) << 16 | uint32_t(low_part(time));
 }
 
-// Nothing: HIGH does not fit in 16 bits.
+// Empty if HIGH does not fit in 16 bits.
 static std::optional<time_t> time_from_lisp(Lisp_Object time)
 {
     if (time == nil)
@@ -141,7 +140,7 @@ static void use_zone_rule(const char* rule)
     tzset();
 }
 
-// The rule for a zone argument; nothing: local time.
+// The rule for a zone argument; empty for local time.
 static std::optional<std::string> zone_rule(Lisp_Object zone)
 {
     if (is_cons(zone))

@@ -1,4 +1,4 @@
-// Who runs the editor, and on which machine.
+// The user who runs the editor, and the name of the machine.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -15,7 +15,7 @@
 #include <string>
 #include <unistd.h>
 
-static Lisp_Object host_name; // nil until somebody asks
+static Lisp_Object host_name; // nil until it is needed
 
 static const char* login_name_of(uid_t id)
 {
@@ -96,8 +96,8 @@ static Lisp_Object user_full_name(Lisp_Object user)
 
 // ---- The machine
 
-// A name with a domain, where the system knows one. The look-up can take its time, so it waits
-// until the name is needed.
+// The name with its domain, if the system knows it. The look-up may take long, so it is only done when the name is
+// needed.
 static std::string full_host_name()
 {
     char name[HOST_NAME_MAX + 1] = "";

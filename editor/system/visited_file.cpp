@@ -1,5 +1,4 @@
-// When a visited file was last changed, and its size: a buffer remembers that, to notice changes by
-// others.
+// A buffer remembers the date, the size and a digest of its visited file, to notice changes by others.
 
 #include "core/allocate.hpp"
 #include "system/files.hpp"
@@ -14,9 +13,7 @@
 #include <ctime>
 #include <fcntl.h>
 #include <functional>
-#include <sstream>
 #include <sys/stat.h>
-#include <tuple>
 #include <vector>
 
 static constinit struct {
@@ -25,7 +22,7 @@ static constinit struct {
         set_buffer_modtime{"set-buffer-modtime"}, file_newer_than_file_p{"file-newer-than-file-p"};
 } symbols;
 
-// The two halves hold 32 bits; all of them set stand for a file that did not exist.
+// The two halves have 32 bits. If all are set, the file did not exist.
 static int64_t recorded_time(Lisp_Object halves)
 {
     uint32_t seconds = time_halves(halves);
@@ -52,7 +49,7 @@ uint64_t text_digest::result() const
     return value * 0x100000001b3 ^ std::hash<std::string>()(part);
 }
 
-// Of what the file at PATH holds; 0 if it cannot be read.
+// The digest of the file at PATH, or 0 if it cannot be read.
 static uint64_t digest_of(const char* path)
 {
     owned_descriptor file(os_open(path, O_RDONLY | O_NONBLOCK | O_NOCTTY));
@@ -64,24 +61,17 @@ static uint64_t digest_of(const char* path)
     return count < 0 ? 0 : digest.result();
 }
 
-// Whoever changes an older file gives it quite another time. The clock of a file server may differ.
-static bool may_change_unseen(const struct stat& status)
-{
-    constexpr int new_seconds = 60;
-    return std::llabs(std::time(nullptr) - status.st_mtime) < new_seconds;
-}
-
 void note_visited_file(buffer* b, const char* path, const struct stat& status, uint64_t digest)
 {
     b->visited_modtime = status.st_mtime;
     b->visited_size = status.st_size;
     b->visited_mode = status.st_mode;
     b->visited_nanoseconds = status.st_mtim.tv_nsec;
-    // Files of the kernel are always new, have no size, and may not be read for nothing.
+    // Files of the kernel seem to be empty, and reading them may have an effect.
     bool has_text = status.st_size > 0 || digest == text_digest().result();
-    b->visited_digest = !S_ISREG(status.st_mode) || !has_text      ? 0
-                        : digest == 0 && may_change_unseen(status) ? digest_of(path)
-                                                                   : digest;
+    b->visited_digest = !S_ISREG(status.st_mode) || !has_text ? 0
+                        : digest == 0                         ? digest_of(path)
+                                                              : digest;
 }
 
 void note_visited_time(buffer* b, int64_t time)
@@ -91,21 +81,8 @@ void note_visited_time(buffer* b, int64_t time)
     b->visited_mode = 0;
 }
 
-static auto version_fields(auto* b)
-{
-    return std::tie(b->visited_modtime, b->visited_nanoseconds, b->visited_size, b->visited_digest,
-                    b->visited_mode);
-}
-
-std::string visited_version(const buffer* b)
-{
-    std::ostringstream line;
-    std::apply([&](auto... field) { ((line << field << ' '), ...); }, version_fields(b));
-    return line.str();
-}
-
-// Others may write to the file within a second, or put another one in its place, and keep its size. Some
-// servers keep whole seconds only: then the file need not be fetched to see that its time is the same.
+// Others may change the file within the same second without changing its size. Only then is it read: a server
+// that keeps whole seconds gives 0 nanoseconds, which says nothing.
 static bool has_another_text(const buffer* b, const struct stat& status)
 {
     int64_t nanoseconds = status.st_mtim.tv_nsec;
@@ -138,15 +115,15 @@ Lisp_Object verify_visited_file_modtime(Lisp_Object object)
     } else if (errno == ENOENT || errno == EACCES || errno == ENOTDIR) {
         now = -1;
     }
-    // Some file systems keep even seconds only.
+    // Some file systems only keep even seconds.
     int64_t then = b->visited_modtime;
     bool same_time = now == then || (now > 0 && then > 0 && std::llabs(now - then) == 1);
     return box_bool(same_time && !(now > 0 && has_another_text(b, status)));
 }
 
 // (visited-file-has-old-text-p)
-// Return t if the file that the current buffer visits holds what it held when it was read or written.
-// The time at which it was written again is that of the visit from now on.
+// Return t if the visited file of the current buffer has the same text as when it was read or written.
+// Its date is then remembered as that of the visit.
 static Lisp_Object visited_file_has_old_text_p()
 {
     buffer* b = current_buffer_record;
@@ -159,6 +136,12 @@ static Lisp_Object visited_file_has_old_text_p()
         return nil;
     note_visited_file(b, path, status, b->visited_digest);
     return t;
+}
+
+bool others_changed_visited_file()
+{
+    return verify_visited_file_modtime(current_buffer()) == nil &&
+           visited_file_has_old_text_p() == nil;
 }
 
 // (clear-visited-file-modtime)
@@ -183,7 +166,7 @@ static Lisp_Object visited_file_modtime()
 static Lisp_Object set_visited_file_modtime(Lisp_Object time)
 {
     buffer* b = current_buffer_record;
-    undo_forget_saved_states(b); // another file may have the same time
+    undo_forget_saved_states(b); // another file may have the same date
     if (time != nil) {
         note_visited_time(b, recorded_time(time));
         return nil;
@@ -195,24 +178,6 @@ static Lisp_Object set_visited_file_modtime(Lisp_Object time)
     struct stat status;
     if (os_stat(name_text(name), &status) == 0)
         note_visited_file(b, name_text(name), status);
-    return nil;
-}
-
-// (set-visited-file-version VERSION)
-// Say that the text of the current buffer began from VERSION of the visited file.
-// That is a line that an earlier run of the editor has written beside its list of
-// auto-save files.
-static Lisp_Object set_visited_file_version(Lisp_Object version)
-{
-    check_string(version);
-    buffer* b = current_buffer_record;
-    std::istringstream line(name_text(version));
-    auto fields = std::apply([](auto... field) { return std::tuple(field...); }, version_fields(b));
-    std::apply([&](auto&... field) { (line >> ... >> field); }, fields);
-    if (line && fields != version_fields(b)) {
-        undo_forget_saved_states(b); // they are of the version that is there now
-        version_fields(b) = fields;
-    }
     return nil;
 }
 
@@ -276,7 +241,6 @@ constinit primitive visited_file_primitives[] = {
     {"clear-visited-file-modtime", clear_visited_file_modtime},
     {"visited-file-modtime", visited_file_modtime},
     {"set-visited-file-modtime", set_visited_file_modtime, required(0)},
-    {"set-visited-file-version", set_visited_file_version},
     {"set-buffer-modtime", set_buffer_modtime, required(1)},
     {"file-newer-than-file-p", file_newer_than_file_p},
 };

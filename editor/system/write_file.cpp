@@ -67,7 +67,7 @@ static void annotate(written_text& text, Lisp_Object function, Lisp_Object forma
     text.annotations = merge_sorted_lists(text.annotations, found, nil, order);
 }
 
-// The functions may make another buffer current, to have its text written in place of this one.
+// The functions may make another buffer current, whose text is then written instead.
 static void collect_annotations(written_text& text)
 {
     Lisp_Object formats = auto_saving_in_progress && auto_save_file_format != t
@@ -76,7 +76,7 @@ static void collect_annotations(written_text& text)
     Lisp_Object functions = annotate_functions;
     gc_protect guard(formats, functions, text.start, text.end, text.annotations);
     for (; is_cons(functions); functions = cdr_of(functions)) {
-        // The user is asked about a wrong name when the text is saved. Until then, it may get lost.
+        // A name without a function is skipped while auto-saving. `write-region' asks the user about it.
         Lisp_Object function = car_of(functions);
         if (!auto_saving_in_progress || !is_symbol(function) ||
             as_symbol(function).function != unbound_marker)
@@ -86,7 +86,7 @@ static void collect_annotations(written_text& text)
         annotate(text, symbols.format_annotate_function, car_of(formats));
 }
 
-// An unwind handler: a buffer that was made only to be written is killed.
+// An unwind handler. Kills a buffer that an annotation function made only to be written.
 static Lisp_Object leave_annotation_buffer(Lisp_Object original)
 {
     if (current_buffer_record == as<buffer>(original))
@@ -100,7 +100,7 @@ static Lisp_Object leave_annotation_buffer(Lisp_Object original)
 
 // ---- Writing
 
-// With selective display, carriage returns are the line ends of hidden lines.
+// With selective display, a carriage return is the end of a hidden line.
 static bool write_run(output_file& output, text_run run, bool selective)
 {
     if (!selective)
@@ -126,14 +126,14 @@ static bool write_part(output_file& output, const written_text& text, int from, 
     return write_run(output, first, selective) && write_run(output, second, selective);
 }
 
-// Runs no Lisp, so the text stays where it is.
+// This runs no Lisp, so the text does not move.
 static bool write_text(output_file& output, const written_text& text)
 {
     int from = 0, to;
     if (is_string(text.start)) {
         to = as_string(text.start).size;
     } else {
-        // What ran since the positions were taken may have deleted text.
+        // Lisp code may have deleted text since the positions were computed.
         int last = current_buffer_record->text->end_char;
         from = std::min(unbox_int(text.start), last);
         to = std::clamp(unbox_int(text.end), from, last);
@@ -175,11 +175,11 @@ static bool create_output(output_file& output, const char* path, bool visiting)
     if (!auto_saving_in_progress) {
         bool is_true_name = visiting && is_string(b->file_truename) &&
                             std::strcmp(path, name_text(b->file_truename)) == 0;
-        // If the file is gone, the new one is for the same users.
+        // A file that was deleted gets its old permissions again.
         bool known = is_true_name && S_ISREG(b->visited_mode);
         return output.create(path, known ? int(b->visited_mode & 0777) | 0600 : 0666, is_true_name);
     }
-    // Whoever may not read the file may not read its auto-save file either.
+    // Users who cannot read the file must not be able to read its auto-save file.
     owned_descriptor visited(
         is_string(b->file_name) ? os_open(name_text(b->file_name), O_RDONLY | O_NONBLOCK | O_NOCTTY)
                                 : -1);
@@ -193,7 +193,7 @@ static void signal_writing_failed(Lisp_Object filename, int reason)
                                             : std::strerror(reason));
 }
 
-// Opens the file, or signals why not.
+// Opens the file, or signals an error.
 static void open_output(output_file& output, Lisp_Object filename, bool append, bool visiting,
                         Lisp_Object lock_name)
 {
@@ -235,7 +235,7 @@ static void note_written(buffer* b, Lisp_Object filename, const struct stat& fil
     note_saved(b, visited);
 }
 
-// What is in the file now is no change by others, but no state that undoing could bring back either.
+// After a failed write, the file's new state is no change by others, and no text that undoing could restore.
 static void note_partly_written(buffer* b, Lisp_Object filename)
 {
     undo_forget_saved_states(b);
@@ -258,13 +258,13 @@ static void tell_what_was_written(Lisp_Object filename, Lisp_Object visit, Lisp_
 }
 
 // (write-region-internal START END FILENAME &optional APPEND VISIT LOCKNAME)
-// Write the text between START and END to FILENAME, without adding anything of its own.
-// START may also be a string, which is written then, or nil, for all of the
-// buffer. With APPEND, the text goes behind what the file holds. If VISIT is
-// t, the buffer visits FILENAME from now on and counts as saved; if it is a
-// string, it names the file to visit. Any other value but nil keeps the
-// message about the writing away. LOCKNAME is the name that is locked
-// meanwhile; by default that of the file to visit.
+// Write the text between START and END to FILENAME as it is, without a final newline.
+// START may also be a string, which is written then, or nil, for the whole
+// buffer. With APPEND, add the text to the end of the file. If VISIT is t, the
+// buffer visits FILENAME from now on and counts as saved; if it is a string, it
+// names the file to visit. With any other value but nil, no message is shown.
+// LOCKNAME is the name that is locked meanwhile; by default that of the file to
+// visit.
 Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Object filename,
                                   Lisp_Object append, Lisp_Object visit, Lisp_Object lock_name)
 {
@@ -304,7 +304,7 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
         return *handled;
     }
 
-    // A buffer with changes has its lock already, and keeps it if the text cannot be put together.
+    // A modified buffer has the lock already, and keeps it if an annotation function fails.
     bool has_lock = auto_saving_in_progress || file_locked_p(lock_name) == t;
     lock_unless_auto_saving(take_file_lock_to_write, lock_name);
     if (!has_lock)
@@ -320,12 +320,9 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     output_file output;
     if (visiting)
         output.digest = &digest;
-    // What goes behind a text that another editor is replacing would be lost with it.
-    if (append != nil)
-        take_turn(name_text(filename));
     open_output(output, filename, append != nil, visiting, lock_name);
     errno = 0;
-    // What programs write without a word are their own files, needed for a moment.
+    // Files that programs write without a message are mostly temporary, and need not be forced to the disk.
     bool forced = !auto_saving_in_progress && (visiting || visit == nil);
     bool written = write_text(output, text) && output.finish(forced);
     int reason = errno;
@@ -363,9 +360,9 @@ constinit forwarded_variable writing_variables[] = {
     // character at POSITION. A function may also make another buffer current;
     // then all of that one's text is written, and the buffer is killed.
     {"write-region-annotate-functions", annotate_functions},
-    // While one of `write-region-annotate-functions' runs: what those before it returned.
+    // What the earlier `write-region-annotate-functions' have returned, while one of them runs.
     {"write-region-annotations-so-far", annotations_so_far},
-    // Nothing uses this; programs that set it go on working.
+    // This has no effect. It is here for programs that set it.
     {"vms-stmlf-recfm", vms_stmlf_recfm},
     // The formats of auto-save files, in place of those of the buffer; t means the same.
     {"auto-save-file-format", auto_save_file_format},

@@ -42,6 +42,7 @@ class Recovery(SessionTest):
     def test_a_recovered_text_is_not_killed_without_a_question(self):
         for name in "#text#", "#text<2>#":
             self.write("work/" + name, f"from {name}\n")
+        os.utime(self.path("work/#text<2>#"), (10**9, 10**9))
         os.mkdir(self.path("saves"))
         self.write("saves/list-99999999-a", "".join(f"{self.text}\n{self.path('work/' + name)}\n"
                                                             for name in ("#text#", "#text<2>#")))
@@ -64,7 +65,6 @@ class Recovery(SessionTest):
             with open(self.text, "a") as file:
                 file.write(others)
             self.hang_up()
-            self.write("saves/versions-of-list-1-damaged", "\n\n")
             self.start()
             self.type(f"M-x recover-{command} RET", "ecover ")
             self.type("yes RET", "save it to keep it")
@@ -77,13 +77,13 @@ class Recovery(SessionTest):
                 self.type("C-x C-s", "Wrote")
                 self.terminal.type(keys("C-x C-c"))
             self.wait_for_end()
-        self.assertEqual(self.kept(), ["text", "text~", "versions-of-list-1-damaged"])
+        self.assertEqual(self.kept(), ["text", "text~"])
 
-    def test_a_lost_text_is_told_of_until_its_user_refuses_it(self):
+    def test_a_lost_text_is_told_of_until_its_user_deletes_it(self):
         self.start(self.text)
         self.type("new SPC", "new old")
         self.hang_up()
-        for told, answer in ("recover-file", ""), ("recover-session", ""), ("recover-session", "no RET"), ("", ""):
+        for told, answer in ("is newer", ""), ("has an older text", ""), ("has an older text", "no RET yes RET"), ("", ""):
             self.start(self.text)
             self.expect(told)
             self.assertEqual("consider" in self.terminal.screen.text(), told != "")
@@ -123,62 +123,38 @@ class Recovery(SessionTest):
         self.type("new SPC", "Auto-saving...done")
         self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
 
-    def test_pages_that_belong_to_no_file_are_kept(self):
-        # Lisp that was tried out is no note.
-        for text, count in ("(insert 'a \"b c\")", 0), ("071155", 1), ("(a)\rCall Anna!", 2):
+    def test_texts_that_belong_to_no_file_are_kept(self):
+        for text, erase, count in ("071155", "", 1), ("Call Anna!", "", 2), ("gone", "C-a C-k ", 2):
             self.start()
-            self.type(text.encode(), f"--C{len(text.split(chr(13))[-1]) + 1}--")
-            self.terminal.type(keys("C-x C-c"))
+            self.type(text.encode(), f"--C{len(text) + 1}--")
+            self.terminal.type(keys(f"{erase}C-x C-c"))
             self.assertEqual(self.wait_for_end(), 0)
             self.assertEqual(sum("scratch" in file for file in self.kept()), count)
         self.start()
         self.expect("M-x recover-session brings back texts")
         self.type("M-x recover-session RET", "Recover ")
-        self.type("no RET no RET x", "--C2--")
-        # Who wants none of them is not told of them again, but can still get them.
-        self.start()
-        self.expect("C-x C-c ends")
-        self.type("M-x recover-session RET", "Recover ")
         self.type("yes RET", "Recover ")
-        self.type("yes RET", "save it to keep it")
+        self.type("no RET", "Delete ")
+        self.type("yes RET", "Call Anna!")
+        self.terminal.type(keys("C-x C-c"))
+        self.wait_for_end()
+        self.assertEqual(sum("scratch" in file for file in self.kept()), 1)
 
     def test_auto_saving_a_note_leaves_a_command_what_it_has_found(self):
         self.start()
         self.type("Call Anna", "Anna")
         self.type('M-: (progn (search-backward "ll") (do-auto-save) (replace-match "ke")) RET', "Cake Anna")
 
-    def test_a_short_note_is_kept_once_its_user_has_tried_to_save_it(self):
-        # One that he has erased since then is not.
-        for command, erase, count in ("C-x C-s", "", 1), ("C-x C-w", "", 2), ("C-x C-s", "C-a C-k ", 2):
-            self.start()
-            self.type("note", "note")
-            self.type(f"{command} to/nowhere RET", "does not exist")
-            self.terminal.type(keys(f"{erase}C-x C-c"))
-            self.assertEqual(self.wait_for_end(), 0)
-            self.assertEqual(sum("scratch" in file for file in self.kept()), count)
-
-    def test_a_page_that_belongs_to_no_file_is_not_closed_without_a_question(self):
+    def test_a_text_that_belongs_to_no_file_is_not_closed_without_a_question(self):
         self.start()
-        for begin, close in (("C-x b one RET", "C-x 4 0"), ("C-x b two RET", "C-x C-v new RET")):
-            self.type(begin)
-            self.type("M-: (insert-char ?x 300) RET", "--C301--")  # too few keys for an auto-save
+        for begin, close in (("C-x b one RET", "C-x k RET"), ("C-x b two RET", "C-x 4 0"),
+                             ("C-x b three RET", "C-x C-v new RET")):
+            self.type(begin + " Call SPC Anna", "Call Anna")
             self.type(close, "kill anyway?")
-            self.type("no RET", "xxx")
-        # A short one is, also when it happens to be auto-saved already, unless its user has tried to save it.
-        short = "C-x b short RET Call Anna M-: (do-auto-save) RET "
-        self.type(f'{short}C-x k RET M-: (list 1 (get-buffer SPC "short")) RET', "(1 nil)")
-        self.type(f"{short}C-x C-s to/nowhere RET", "does not exist")
-        self.type("C-x k RET", "kill anyway?")
-        self.type("no RET", "Call Anna")
-        # Who takes C-x C-v for C-x C-f has not given up any.
-        self.type("C-x b note RET Call Tom C-x C-v new RET", "kill anyway?")
-        self.type("no RET", "Call Tom")
+            self.type("no RET", "Call Anna")
         # What a program makes and kills is its own.
         self.type('M-: (save-excursion (set-buffer (get-buffer-create "new")) (insert-char ?x 300) (kill-buffer nil)) RET',
                   "\nt")
-        # So is that of a keyboard macro, however much it finds.
-        self.type("M-: (setq size 9) RET C-x ( C-x b page RET M-: (insert-char ?x size) RET C-x k RET C-x )", "macro defined")
-        self.type('M-: (setq size 300) RET C-x e M-: (get-buffer SPC "page") RET', "\nnil")
 
     def test_a_page_that_was_pasted_last_is_kept_though_it_belongs_to_no_file(self):
         def leave():

@@ -190,25 +190,5 @@ class MovedFiles(FolderTest):
                 self.assertEqual(file.read(), text)
 
 
-class SeveralUsers(FolderTest):
-    def test_who_writes_at_the_same_moment_replaces_no_text(self):
-        path = self.write("text", "")
-        save = '(revert-buffer t t) (goto-char (point-max)) (insert "line\\n") (save-buffer)'
-        append = '(write-region "line\\n" nil "text" t)'
-        editors = []
-        for user, begin, times, write in [("a", '(find-file "text")', 20, save), ("b", '(find-file "text")', 20, save),
-                                          ("c", "", 60, append)]:
-            script = self.write(user + ".el", f"""{begin} (setq written 0)
-                (while (< written {times})
-                  (condition-case nil (progn {write} (setq written (1+ written))) (error nil)))""")
-            environment = os.environ | {"HOME": self.path(user), "XDG_RUNTIME_DIR": ""}
-            os.mkdir(self.path(user))
-            editors.append(subprocess.Popen([program("tessel-tty"), "-batch", "-l", script], cwd=self.folder,
-                                            env=environment, stdin=subprocess.DEVNULL, stderr=subprocess.DEVNULL))
-        self.assertEqual([editor.wait(PATIENCE) for editor in editors], [0, 0, 0])
-        with open(path, encoding="ascii") as file:
-            self.assertEqual(file.read(), "line\n" * 100)
-
-
 if __name__ == "__main__":
     unittest.main()

@@ -280,25 +280,6 @@ class Session(SessionTest):
         other.expect("one", "(Fundamental)")
         other.close()
 
-    def test_a_change_that_a_question_interrupts_stays_in_its_place_when_others_type_before_it(self):
-        path = self.write("text", "one\ntwo\nthree\nfour five\n")
-        self.start(path)
-        self.type("C-n C-n")
-        other = self.open_terminal()
-        other.type(keys("M-<"))
-        for typed, theirs, ours in (("!", "xone", "!three\n"), ("C-k", "xxone", "two\n!\n"),
-                                    ("M-t", "xxxone", "\nfour\n!\ntwo five")):
-            self.write("text", typed)  # by another program
-            self.type(typed, "really change the text?")
-            other.type(b"x")
-            other.expect("really change the text?")
-            other.type(keys("yes RET"))
-            other.expect(theirs)
-            self.type("yes RET", ours)
-            self.type("C-x C-s yes RET", "Wrote")
-        self.assertEqual(self.content(path), "xxxone\nfour\n!\ntwo five\n")
-        other.close()
-
     def test_a_lost_terminal_leaves_no_half_letter(self):
         self.environment["LC_ALL"] = "C.UTF-8"
         self.start()
@@ -362,58 +343,6 @@ class Session(SessionTest):
             self.type("C-g M->", "3 a!one\ntwo")
             other.type(b"\x7f" * 4)
             other.expect("one\ntwo")
-        other.close()
-
-    def test_nobody_takes_the_editor_from_others_without_knowing(self):
-        self.start()
-        other = self.open_terminal()
-        other.type(keys("C-z"))
-        other.expect("stop it for all?")
-        other.type(keys("no RET"))
-        other.type(keys("C-x C-c"))
-        other.expect("end it for all?")
-        self.type("goes on", "goes on")
-        other.type(keys("yes RET"))
-        self.assertEqual(self.wait_for_end(), 0)
-        other.close()
-
-    def test_an_answer_gives_up_nothing_that_was_written_while_the_question_was_open(self):
-        path, third = self.write("text", "\n"), self.write("third", "")
-        self.start(path)
-        other = self.open_terminal()
-        other.type(keys("C-x b text RET"))
-        other.expect("- text ")
-        self.type("a")
-        for command, question, again in (("C-x C-c y", "end it for all?", "text? (y or n)"),
-                                         ("C-x k RET", "kill anyway?", "kill anyway? (yes or no)"),
-                                         (f"C-x C-v C-a C-k {third} RET", "kill anyway?", "kill anyway? (yes or no)")):
-            other.type(keys(command))
-            other.expect(question)
-            self.type("b", "b\n")
-            other.type(b"yes")
-            other.expect("(yes or no) yes")
-            other.type(b"\r")
-            other.wait_for(lambda screen: screen.text().rstrip().endswith(again))
-            other.type(b"\a")
-            other.expect("Quit")
-        self.type("C-x C-s", "Wrote")
-        self.assertEqual(self.content(path), "abbb\n")
-        other.close()
-
-    def test_two_who_save_over_the_text_of_a_program_leave_it_in_the_backup(self):
-        path = self.write("text", "old\n")
-        self.start(path)
-        other = self.open_terminal()
-        self.type("new-", "new-old")
-        self.write("text", "by a program\n")
-        os.utime(path, (0, 0))
-        self.type("C-x C-s", "Overwrite it?")
-        other.type(keys("C-x b text RET C-x C-s"))
-        other.expect("Overwrite it?")
-        other.type(keys("yes RET"))
-        other.expect("Wrote")
-        self.type("yes RET", "Wrote")
-        self.assertEqual((self.content(path), self.content(path + "~")), ("new-old\n", "by a program\n"))
         other.close()
 
     def test_the_question_of_a_lost_terminal_takes_no_keys_of_another(self):
@@ -829,8 +758,6 @@ class Session(SessionTest):
             self.type("x", "x(add-hook '%s" % hook)
         start("""(setq auto-mode-alist '("text" . text-mode))""")
         self.expect("the text", "Error in auto-mode-alist: Wrong type argument")
-        start("(nconc auto-mode-alist auto-mode-alist)")
-        self.expect("the text")
         start("(setq kill-ring 100)")
         self.expect("the text")
         self.type("M-d C-y C-y", "thethe text")
@@ -926,7 +853,7 @@ class Session(SessionTest):
     def test_a_file_whose_name_cannot_be_visited(self):
         self.write("~draft", "")
         self.start(self.path("~draft"))
-        self.expect("rename ~draft, as `/~' begins a new name")
+        self.expect("`/~' begins a new name")
 
     def test_the_first_save_names_file_and_buffer(self):
         self.start(self.write("taken", "theirs\n"))

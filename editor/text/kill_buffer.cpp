@@ -25,7 +25,7 @@ static constinit struct {
         kill_buffer_query_functions{"kill-buffer-query-functions"}, yes_or_no_p{"yes-or-no-p"},
         xselect_kill_buffer_hook{"xselect-kill-buffer-hook"}, inhibit_quit{"inhibit-quit"},
         delete_auto_save_file{"delete-auto-save-file-if-necessary"},
-        auto_save_note{"auto-save-long-note-before-its-end"};
+        auto_save_killed_notes{"auto-save-killed-notes"};
 } symbols;
 
 static Lisp_Object buffer_to_kill(Lisp_Object object)
@@ -51,7 +51,7 @@ static void call_in_buffer_if_defined(buffer* b, Lisp_Object function)
 static bool user_agrees(buffer* b)
 {
     if (!noninteractive && b->file_name == nil && is_modified(b))
-        call_in_buffer_if_defined(b, symbols.auto_save_note);
+        call_in_buffer_if_defined(b, symbols.auto_save_killed_notes);
     // An auto-save file, which goes with the buffer, may be the only copy of a recovered text.
     bool matters = b->file_name != nil || is_string(b->auto_save_file_name);
     if (noninteractive || !matters || !is_modified(b))

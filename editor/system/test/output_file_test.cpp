@@ -16,7 +16,6 @@ static std::string steps;
 static bool names_are_kept; // no file gets the name of another
 static bool modes_are_kept; // no file gets the permissions of another
 static std::function<void()> on_removal;
-constexpr time_t server_time = 1'000'000'000;
 
 // As where all may put files, and others have some.
 int open(const char* path, int flags, ...)
@@ -44,13 +43,6 @@ int sync_file_range(int, off_t, off_t, unsigned) noexcept
 {
     steps += " begun";
     return 0;
-}
-
-int close(int file)
-{
-    timespec times[] = {{server_time, 0}, {server_time, 0}};
-    futimens(file, times);
-    return int(syscall(SYS_close, file));
 }
 
 int renameat(int old_folder, const char* old_name, int new_folder, const char* new_name) noexcept
@@ -127,7 +119,6 @@ TEST_F(output_file_test, a_text_goes_to_the_disk_before_it_replaces_another)
         EXPECT_TRUE(anew ? file.create_anew(path.c_str(), -1) : file.create(path.c_str(), 0666));
         EXPECT_TRUE(file.write("new", 3) && file.finish(forced));
         EXPECT_EQ(steps, expected);
-        EXPECT_EQ(file.written().st_mtime, server_time);
     }
 }
 

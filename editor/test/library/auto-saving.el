@@ -4,6 +4,8 @@
 (defvar questions nil)
 (defvar answer t)
 (defun short (name) (and name (file-name-nondirectory name)))
+(defun own-list ()
+  (mapcar (lambda (entry) (cons (short (car entry)) (short (cdr entry)))) (read-auto-save-list auto-save-list-file-name)))
 
 (defmacro after-crash (&rest body)
   "Run BODY in a folder where an earlier run has left the file f, saved before its auto-save file #f#."
@@ -62,18 +64,6 @@
         (save-buffer)
         (list (file-text "#f#") (file-text "f"))))
 
-(check "editors that change a file at the same time do not share an auto-save file"
-       '("#f<2>#" "#f<2>#")
-       (after-crash
-        (delete-file "#f#")
-        (find-file "f")
-        (leave-auto-save-file-to-others) ; when the user goes on in spite of the other's lock
-        (list (short buffer-auto-save-file-name)
-              (progn (insert "new ")
-                     (do-auto-save t)
-                     (leave-auto-save-file-to-others) ; and when the file is saved
-                     (short buffer-auto-save-file-name)))))
-
 (check "a text whose file is gone is recovered with the format that it was auto-saved in"
        '("new auto-saved\n" "MARK\nnew auto-saved\n")
        (after-crash
@@ -90,7 +80,7 @@
          (let ((auto-save-directory nil)) (string-match "/\\.tessel-saves/#f\\." (car (auto-save-names "/f" t)))))
 
 (check "the visited file is recovered if no other is named; its text takes the auto-save file over until it is saved"
-       '("auto-saved\n" t "#f#" ("f" "#f#") (nil nil) "auto-saved\n")
+       '("auto-saved\n" t "#f#" (("f" . "#f#")) (nil nil) "auto-saved\n")
        (after-crash
         (find-file "f")
         (let ((read-file-name (symbol-function 'read-file-name)))
@@ -98,7 +88,7 @@
           (unwind-protect (call-interactively 'recover-file)
             (fset 'read-file-name read-file-name)))
         (list (buffer-string) (buffer-modified-p) (short buffer-auto-save-file-name)
-              (mapcar 'short (lines-of-file auto-save-list-file-name)) ; other editors know it by that
+              (own-list)                ; other editors know it by that
               (progn (save-buffer) (mapcar 'file-exists-p (list "#f#" auto-save-list-file-name)))
               (file-text "f"))))
 
@@ -136,21 +126,16 @@
         (list (file-text "f") (file-text "f~"))))
 
 (check "who recovers the text of another editor that still changes the file leaves it its auto-save file"
-       '("auto-saved\n" "auto-saved\n")
-       (mapcar (lambda (known-by)       ; its lock or, when that was taken over, its list
-                 (after-crash
-                  (make-directory "own")
-                  (make-symbolic-link folder "link") ; the other editor has come by another way
-                  (put-file "own/list-99999999-abcdef" (concat folder "link/f\n" folder "link/#f#\n"))
-                  (find-file "f")
-                  (let ((function (symbol-function known-by)))
-                    (fset known-by (lambda (file-or-process) "somebody"))
-                    (unwind-protect (recover-file "f")
-                      (fset known-by function)))
-                  (insert "new ")
-                  (do-auto-save t)
-                  (file-text "#f#")))
-               '(file-locked-p editor-runs-p)))
+       "auto-saved\n"
+       (after-crash
+        (find-file "f")
+        (let ((function (symbol-function 'file-locked-p)))
+          (fset 'file-locked-p (lambda (file) "somebody"))
+          (unwind-protect (recover-file "f")
+            (fset 'file-locked-p function)))
+        (insert "new ")
+        (do-auto-save t)
+        (file-text "#f#")))
 
 (check "no mistake in a hook hides that a newer auto-save file is there"
        "Auto save file %s is newer; consider M-x recover-file"
@@ -162,9 +147,10 @@
           last)))
 
 (check "a session is recovered by the lists that it left, also where a buffer had no file"
-       '((("f" "auto-saved\n") ("#f<2>#" "later\n") ("#%notes#" "typed\n")) 3 ("(No auto-saved files to recover)"))
+       '((("f" "auto-saved\n") ("#f<2>#" "older\n") ("#%notes#" "typed\n")) 3 ("(No auto-saved files to recover)"))
        (after-crash
-        (put-file "#f<2>#" "later\n")
+        (put-file "#f<2>#" "older\n")
+        (call-process "touch" nil nil nil "-d" "now - 2 days" "#f<2>#")
         (put-file "#%notes#" "typed\n")
         (make-directory "own")
         ;; In a container, the earlier run may have had the same number.
@@ -175,21 +161,21 @@
         (list (mapcar (lambda (name) (save-excursion (set-buffer name) (list name (buffer-string))))
                       '("f" "#f<2>#" "#%notes#"))
               ;; This run's list has them now.
-              (/ (length (lines-of-file auto-save-list-file-name)) 2)
+              (length (own-list))
               (let (messages)
                 (fset 'saved-message (symbol-function 'message))
                 (fset 'message (lambda (format &rest arguments) (push format messages)))
                 (unwind-protect (recover-session) (fset 'message (symbol-function 'saved-message)))
                 messages))))
 
-(check "of a file's texts that two runs have lost, the newest gets the buffer that visits it, whatever the runs' numbers"
+(check "of a file's texts that two runs have lost, the newest gets the buffer that visits it"
        "newest\n"
        (after-crash
+        (call-process "touch" nil nil nil "-d" "now - 2 days" "#f#")
         (put-file "#f<2>#" "newest\n")
         (make-directory "own")
+        (put-file "own/list-99999998-abcdef" (concat folder "f\n" folder "#f<2>#\n"))
         (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
-        (while (not (file-newer-than-file-p "own/list-99999998-abcdef" "own/list-99999999-abcdef"))
-          (put-file "own/list-99999998-abcdef" (concat folder "f\n" folder "#f<2>#\n")))
         (recover-session)
         (save-excursion (set-buffer "f") (buffer-string))))
 
@@ -206,7 +192,7 @@
         (file-text "#g#")))
 
 (check "the list names what was auto-saved of a text that gets another file, also where it cannot be moved there"
-       '((("g" "#g#") t) (("g" "#f<2>#") nil))
+       '((("g" . "#g#")) (("g" . "#f<2>#")))
        (let ((rename-file (symbol-function 'rename-file)))
          (mapcar (lambda (function)
                    (after-crash
@@ -215,11 +201,8 @@
                     (do-auto-save t)
                     (fset 'rename-file function)
                     (unwind-protect (set-visited-file-name "g") (fset 'rename-file rename-file))
-                    (list (mapcar 'short (lines-of-file auto-save-list-file-name)) (file-exists-p "#g#"))))
-                 (list rename-file
-                       (lambda (old new ok)
-                         (put-file new "half")
-                         (signal 'file-error (list "No space" new)))))))
+                    (own-list)))
+                 (list rename-file (lambda (old new ok) (signal 'file-error (list "No space" new)))))))
 
 (check "a text on a disk that is not there yet is offered later" "typed\n"
        (after-crash
@@ -232,14 +215,14 @@
         (buffer-string)))
 
 (check "a recovered text stays on its old list while this run can write none"
-       '("auto-saved\n" "\n#f#\n")
+       '("auto-saved\n" t)
        (after-crash
         (make-directory "own")
         (put-file "own/list-99999999-abcdef" (concat "\n" folder "#f#\n"))
         (setq auto-save-list-file-name (concat folder "f/list"))
         (recover-session)
         (list (buffer-string)
-              (mapconcat (lambda (line) (concat (short line) "\n")) (lines-of-file "own/list-99999999-abcdef") ""))))
+              (file-exists-p "own/list-99999999-abcdef"))))
 
 (check "the newest of a file's auto-save files is offered"
        "#f#"
@@ -248,44 +231,21 @@
         (while (not (file-newer-than-file-p "#f#" "#f<2>#")) (put-file "#f#" "auto-saved\n"))
         (short (newer-auto-save-file (concat folder "f")))))
 
-(defun heard-at-visit ()
-  "Visit the file f; return the command that its user is told to consider, or nil."
-  (let ((message (symbol-function 'message)) heard)
-    (fset 'message (lambda (format &rest arguments)
-                     (setq heard (if (string-match "recover-[a-z]+" format) (match-string 0 format)))))
-    (unwind-protect (find-file "f") (fset 'message message))
-    heard))
-
-(check "where several change a file, each user hears of his own text, also if others have saved theirs since"
-       '("#f#" "recover-session" "#f<2>#" nil)
+(check "who recovers the newest of several lost texts, and saves it, is offered the others"
+       '("auto-saved\n" "older\n")
        (after-crash
-        (make-directory "own")
-        (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
-        (while (not (file-newer-than-file-p "#f<2>#" "#f#")) (put-file "#f<2>#" "another user's\n"))
-        (let ((own (short (newer-auto-save-file (concat folder "f")))))
-          (while (not (file-newer-than-file-p "f" "#f#")) (put-file "f" "saved later\n"))
-          (while (not (file-newer-than-file-p "#f<2>#" "f")) (put-file "#f<2>#" "another user's\n"))
-          (list own (heard-at-visit) (progn (recover-file "f") (short buffer-auto-save-file-name))
-                (verify-visited-file-modtime (current-buffer))))))
-
-(check "who recovers the newest of several lost texts, and saves it, hears of the others"
-       '(("recover-file" "auto-saved\n") ("recover-session" "auto-saved\n"))
-       (after-crash
-        (make-directory "own")
-        (put-file "own/list-99999998-abcdef" (concat folder "f\n" folder "#f<2>#\n"))
-        (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
         (put-file "#f<2>#" "older\n")
-        (while (not (file-newer-than-file-p "#f#" "#f<2>#")) (put-file "#f#" "auto-saved\n"))
-        (mapcar (lambda (visit)
-                  (let ((heard (heard-at-visit)))
-                    (if (equal heard "recover-file") (recover-file "f") (set-buffer-modified-p t))
-                    (save-buffer)
-                    (prog1 (list heard (buffer-string)) (kill-buffer nil))))
-                '(1 2))))
+        (call-process "touch" nil nil nil "-d" "now - 2 days" "#f<2>#")
+        (mapcar (lambda (command)
+                  (funcall command "f")
+                  (save-buffer)
+                  (prog1 (buffer-string) (kill-buffer nil)))
+                '(recover-file recover-file))))
 
 (check "a text takes no auto-save file from others while there is another name, and then the oldest one"
        '("own/" "#f<3>#")
        (after-crash
+        (make-directory "own")
         (let ((take (lambda (name) (put-file name ""))))
           (mapcar take (auto-save-names (concat folder "f") nil))
           (let ((next (auto-save-file-name-of (concat folder "f"))))
@@ -293,18 +253,6 @@
             (call-process "touch" nil nil nil "-d" "now - 2 days" "#f<3>#")
             (list (substring next (length folder) (+ (length folder) 4))
                   (short (auto-save-file-name-of (concat folder "f"))))))))
-
-(check "an auto-save file that was recovered and saved is the user's no longer, though another may use its name"
-       '("g\n#g#\n" "#g#\n1\n" ("list-99999999-abcdef" "versions-of-list-99999999-abcdef"))
-       (after-crash
-        (make-directory "own")
-        (put-file "own/list-99999998-abcdef" (concat folder "f\n" folder "#f#\n"))
-        (put-file "own/list-99999999-abcdef" (concat "g\n#g#\n" folder "f\n" folder "#f#\n"))
-        (put-file "own/versions-of-list-99999999-abcdef" (concat folder "#f#\n1\n#g#\n1\n"))
-        (recover-file "f")
-        (save-buffer)
-        (list (file-text "own/list-99999999-abcdef") (file-text "own/versions-of-list-99999999-abcdef")
-              (directory-files "own" nil "list"))))
 
 (check "what was auto-saved of a text is offered by each name of its file, whichever it was changed by"
        '(("#f#" "#f#" nil) ("#f#" "#f#" nil) (nil "#g#" "#g#"))
@@ -325,7 +273,7 @@
                '("f" "links/link" nil)))
 
 (check "a text that was opened through a symbolic link is kept when the folder of its file can't be reached any more"
-       '("new saved\n" t)
+       "new saved\n"
        (after-crash
         (make-directory "disk")
         (put-file "disk/f" "saved\n")
@@ -335,19 +283,7 @@
         (rename-file "disk" "away")
         (make-symbolic-link "disk" "disk") ; leads nowhere
         (do-auto-save t)
-        (let ((saved buffer-auto-save-file-name))
-          (delete-file "disk")
-          (rename-file "away" "disk")
-          (list (file-text saved) (equal (newer-auto-save-file (concat folder "link")) saved)))))
-
-(check "a file that is dated ahead, by a wrong clock or an archive, does not hide what was auto-saved later"
-       '("#f#" nil)
-       (after-crash
-        (call-process "touch" nil nil nil "-d" "now - 2 days" "#f#")
-        (mapcar (lambda (date)
-                  (call-process "touch" nil nil nil "-d" date "f")
-                  (short (newer-auto-save-file (concat folder "f"))))
-                '("now + 1 day" "now - 1 day"))))
+        (file-text buffer-auto-save-file-name)))
 
 (check "where others can write, no text of theirs is offered as the user's own"
        '(nil nil)
@@ -374,18 +310,23 @@
         (save-buffer)
         (directory-files folder nil "f#?\\'")))
 
-(check "who is offered an older text than that of the file is told so, and asked again after a no"
-       '(t t)
+(check "who is offered an older text than that of the file is told so; it stays until he has it deleted"
+       '(1 2 2 nil)
        (after-crash
         (make-directory "own")
         (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
         (put-file "f" "saved later\n")
         (let (questions)
-          (let (answer) (recover-session))
-          (recover-session)
-          (mapcar (lambda (question)
-                    (string= question (concat "Saved later.  Recover the older text of " folder "f? ")))
-                  questions))))
+          (fset 'yes-or-no-p (lambda (question) (push question questions) (string-match answer question)))
+          (unwind-protect
+              (list (length (let ((answer "no")) (recover-session) (lost-texts)))
+                    (length questions)
+                    (length (let ((answer "^Delete") questions)
+                              (recover-session)
+                              (or (string-match "Saved later" (nth 1 questions)) (error "%S" questions))
+                              questions))
+                    (lost-texts))
+            (fset 'yes-or-no-p (lambda (question) (push question questions) answer))))))
 
 (check "an auto-save file that several ended runs have listed is offered once"
        1

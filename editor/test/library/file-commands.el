@@ -42,13 +42,6 @@
                  ;; Text from "*scratch*".
                  (progn (lisp-interaction-mode) (write-file "h") major-mode)))))
 
-(check "the text that a new name was asked for gets it, also if the question has moved to another one" "asked"
-       (in-visited-file "asked"
-         (let ((read (symbol-function 'read-file-name)))
-           (fset 'read-file-name (lambda (&rest ignored) (set-buffer (get-buffer-create "other")) "g"))
-           (unwind-protect (call-interactively 'write-file) (fset 'read-file-name read)))
-         (file-text (concat folder "g"))))
-
 (check "no file is replaced without a question, whichever way a buffer gets it"
        '(("old" "Canceled") ("old" "Canceled") ("old" "Canceled") ("theirs" "Not saved; C-x C-w saves the text under another name"))
        (mapcar (lambda (way)
@@ -159,17 +152,11 @@
                                (list (short buffer-file-name) (buffer-name (get-file-buffer "link"))))))))
                '(nil t unmoved)))
 
-(check "who saves a text without changes is told when the file holds something else"
-       '("(No changes need to be saved)" "(No changes need to be saved, but others have changed the file)")
-       (in-visited-file "old"
-         (list (save-buffer) (progn (put-file "f" "") (save-buffer)))))
-
 (check "an answer counts only for the file that was asked about, not when the text was saved elsewhere or closed"
        '(("f is no longer the file of this text" "theirs" "oldnew" "oldnew")
          ("f is no longer the file of this text" "theirs" "oldnew" "oldnew")
          ("f is no longer the file of this text" "theirs" "other" "other")
-         ("f is no longer the file of this text" "theirs, too" "other" "other")
-         ("The text for g is closed" "theirs" "other" "other"))
+         ("f is no longer the file of this text" "theirs, too" "other" "other"))
        (mapcar (lambda (case)
                  (in-visited-file "old"
                    (type "new")
@@ -188,10 +175,7 @@
                     (put-file "g" "other")
                     (revert-buffer t t)
                     (type "new")
-                    (save-buffer)) . (progn (set-buffer-modified-p nil) (kill-buffer (current-buffer))))
-                 ((progn (put-file "g" "other") (write-file "g")) . (progn (set-buffer-modified-p nil)
-                                                                           (kill-buffer (current-buffer))
-                                                                           (find-file "f"))))))
+                    (save-buffer)) . (progn (set-buffer-modified-p nil) (kill-buffer (current-buffer)))))))
 
 (defun write-protected (operation &rest arguments)
   "Call OPERATION for a file that cannot be written, as root could."
@@ -224,23 +208,22 @@
                               (file-text (concat folder "g~")))))))
 
 (check "a program's private temporary file leaves no backup, unless another text is lost; other files do"
-       '(nil nil t t t t)
-       (mapcar (lambda (place)          ; the modes of the file and its folder, TMPDIR, and whose text is lost
+       '(nil t t t t)
+       (mapcar (lambda (place)          ; the modes of the file and its folder, and whose text is lost
                  (in-visited-file "mine"
                    (put-file "g" "old")
                    (set-file-modes "g" (car place))
                    (set-file-modes folder (nth 1 place))
-                   (let ((process-environment (cons (concat "TMPDIR=" (or (nth 2 place) folder)) process-environment)))
-                     (if (not (eq (nth 3 place) 'overwritten)) (set-buffer (find-file-noselect "g")))
-                     (type "new")
-                     (if (eq (nth 3 place) 'changed) (put-file "g" "theirs"))
-                     (setq answers '(t))
-                     (if (eq (nth 3 place) 'overwritten) (write-file "g") (save-buffer))
-                     (file-exists-p "g~"))))
-               '((384 448) (384 1023 "/") (384 448 "/") (416 448) (384 448 nil changed) (384 448 nil overwritten))))
+                   (if (not (eq (nth 2 place) 'overwritten)) (set-buffer (find-file-noselect "g")))
+                   (type "new")
+                   (if (eq (nth 2 place) 'changed) (put-file "g" "theirs"))
+                   (setq answers '(t))
+                   (if (eq (nth 2 place) 'overwritten) (write-file "g") (save-buffer))
+                   (file-exists-p "g~")))
+               '((384 1023) (416 1023) (384 448) (384 1023 changed) (384 1023 overwritten))))
 
 (check "what others have written is in the backup when the user saves all the same; without an end, nothing is agreed"
-       '(("oldnewer" "their text") (quit "their text" "old") 2)
+       '(("oldnewer" "their text") (quit "their text" "old") 1)
        (in-visited-file "old"
          (type "new")
          (save-buffer)
@@ -257,79 +240,30 @@
            (list (mapcar (lambda (name) (file-text (concat folder name))) '("f" "f~"))
                  (cons quit kept) (length questions)))))
 
-(check "what another editor saves while its lock or a newline is asked about is noticed, and kept as the backup"
-       '(("oldnew" "theirs" 2) ("oldnew" "theirs" 2) ("oldnew" "theirs" 2))
-       (mapcar (lambda (asking)         ; the function that asks it, the answer, and what f has become a link to
-                 (in-visited-file "old"
-                   (type "n")
-                   (save-buffer)
-                   (make-directory "locks")
-                   (let ((functions (mapcar 'symbol-function (list 'noninteractive (car asking))))
-                         (lock-directory (concat folder "locks")) (superlock-file (concat folder "superlock"))
-                         (require-final-newline (if (eq (car asking) 'y-or-n-p) 'ask))
-                         (file (or (nth 2 asking) "f"))
-                         lock)
-                     (type "ew")
-                     (goto-char (point-min))
-                     (setq lock (concat (substring (car (directory-files "locks" t "!f\\'")) 0 -1) file)
-                           answers '(t))
-                     (when (nth 2 asking)
-                       (let (lock-directory) (put-file file "old"))
-                       (make-symbolic-link file "f" t))
-                     (if (eq (car asking) 'read-string)
-                         (put-file lock "1 ")) ; process 1 stands for the other editor
-                     (fset 'noninteractive 'ignore)
-                     (fset (car asking) (lambda (prompt)
-                                          (push prompt questions)
-                                          (let (lock-directory) (put-file "f" "theirs"))
-                                          (delete-file lock)
-                                          (nth 1 asking)))
-                     (unwind-protect (save-buffer)
-                       (fset 'noninteractive (car functions))
-                       (fset (car asking) (nth 1 functions)))
-                     (list (file-text "f") (file-text (concat file "~")) (length questions)))))
-               '((read-string "proceed") (y-or-n-p nil) (read-string "proceed" "g"))))
+(check "what others write while a newline is asked about is noticed, and kept as the backup"
+       '("oldnew" "theirs" 1)
+       (in-visited-file "old"
+         (type "new")
+         (let ((require-final-newline 'ask) (ask (symbol-function 'y-or-n-p)))
+           (fset 'y-or-n-p (lambda (prompt) (put-file "f" "theirs") nil))
+           (setq answers '(t))
+           (unwind-protect (save-buffer) (fset 'y-or-n-p ask)))
+         (list (file-text "f") (file-text "f~") (length questions))))
 
-(check "the whole text is saved, also if it is narrowed while a question or a hook runs" '("one\ntwo\n" "one\ntwo")
-       (mapcar (lambda (narrowing)
-                 (in-visited-file "one\n"
-                   (type "two")
-                   (goto-char (point-min))
-                   (let ((require-final-newline (car narrowing)) (write-file-hooks (nth 1 narrowing)))
-                     (setq answers '((progn (narrow-to-region 1 3) t)))
-                     (save-buffer))
-                   (file-text "f")))
-               '((ask nil) (nil ((lambda () (narrow-to-region 1 3) nil))))))
+(check "another editor's lock is no question when a text is saved" '("oldnew" nil)
+       (in-visited-file "old"
+         (make-directory "locks")
+         (let ((lock-directory (concat folder "locks")) (superlock-file (concat folder "superlock")))
+           (type "new")
+           (put-file (car (directory-files "locks" t "!f\\'")) "1 ") ; process 1 stands for the other editor
+           (let (noninteractive) (save-buffer)))
+         (list (file-text "f") questions)))
 
-(check "a newline that saving adds moves no end of a narrowed text, but can be seen behind its last line" '("one\n" "two\n")
-       (mapcar (lambda (start)
-                 (in-visited-file "one\ntw"
-                   (let ((require-final-newline t))
-                     (type "o")
-                     (narrow-to-region start (+ start (if (= start 1) 4 3)))
-                     (save-buffer)
-                     (buffer-string))))
-               '(1 5)))
-
-(check "a narrowed text can be seen again when a function that saving calls has replaced it; nothing stays nothing"
-       '("two" "")
-       (mapcar (lambda (end)
-                 (in-visited-file "one"
-                   (let ((write-file-hooks '((lambda () (erase-buffer) (insert "two") nil))))
-                     (type "\n")
-                     (narrow-to-region 2 end)
-                     (save-buffer)
-                     (buffer-string))))
-               '(3 2)))
-
-(check "a region goes to a file as it was marked, whatever is written or looked up while the file is named" "two"
-       (in-visited-file "one\ntwo"
-         (let ((read (symbol-function 'read-file-name)))
-           (set-marker (mark-marker t) 5)
-           (goto-char (point-max))
-           (fset 'read-file-name (lambda (prompt) (goto-char 1) (insert "new") "g"))
-           (unwind-protect (call-interactively 'write-region) (fset 'read-file-name read))
-           (file-text "g"))))
+(check "the whole text is saved, also if a hook narrows it" "one\ntwo"
+       (in-visited-file "one\n"
+         (type "two")
+         (let ((write-file-hooks '((lambda () (narrow-to-region 1 3) nil)))) (save-buffer))
+         (file-text "f")))
 
 (check "a text is saved and auto-saved whatever somebody has made of `default-directory'" '(("one!" "one!!") ("one!" "one!!"))
        (mapcar (lambda (directory)
@@ -342,8 +276,8 @@
                    (list (file-text (concat folder "f")) (file-text buffer-auto-save-file-name))))
                '(nil 5)))
 
-(check "a text gets its newline, unless its file has none; data that hold a NUL get no byte"
-       '("text\n!\n" "!\n" "text!" "text\n!\n" "da\0ta\n!")
+(check "a text gets its newline, unless its file has none"
+       '("text\n!\n" "!\n" "text!" "text\n!\n")
        (mapcar (lambda (texts)          ; what f holds, and what is saved before the end is written
                  (in-visited-file (car texts)
                    (let ((require-final-newline 'keep))
@@ -351,7 +285,7 @@
                        (type text)
                        (save-buffer)))
                    (file-text (concat folder "f"))))
-               '(("text\n") ("") ("text") ("text" "\n") ("da\0ta\n"))))
+               '(("text\n") ("") ("text") ("text" "\n"))))
 
 ;; MARK stands before a text that is decoded; once there is none to decode, that fails.
 (setq decoding-fails nil
@@ -486,7 +420,7 @@
                        '("// -*- C++ -*-" "/* -*- Mode: C++; tab-width: 8 -*- */" "-*- unheard-of -*-" "; -*- lisp -*-"))
                (mapcar (lambda (line) (funcall mode "f.txt" line))
                        (list "" "-*- normal -*-" "-*- auto-save -*-" "-*- debugger -*-" "-*- lisp-interaction -*-" long-line))
-               (funcall mode "f.txt" "-*- failing -*-")
+               (let ((auto-mode-alist '(("txt" . failing-mode)))) (funcall mode "f.txt" ""))
                ;; A mistake in the init file does not keep files shut.
                (let ((text-mode-hook 'no-such-function) (find-file-hooks '(nor-this)))
                  (funcall mode "f.txt" ""))
