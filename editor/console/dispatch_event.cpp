@@ -39,7 +39,6 @@ Lisp_Object this_command, last_command;
 Lisp_Object command_start_buffer;
 int command_start_point;
 static Lisp_Object pre_command_hook, post_command_hook;
-static Lisp_Object buttons_held;
 static Lisp_Object last_command_event, last_command_char, current_mouse_event;
 
 static constinit struct {
@@ -374,21 +373,6 @@ static void dispatch_choice(command_builder* builder, Lisp_Object event)
     run_command_for_event(builder, event);
 }
 
-// The button was released while the user is asked something. Until his command goes on, he may have used what he has
-// selected.
-static void end_drag(Lisp_Object console, Lisp_Object release)
-{
-    Lisp_Object held = assq(console, buttons_held);
-    if (held == nil)
-        return;
-    Lisp_Object drag = cdr_of(held);
-    gc_protect guard(drag);
-    setcdr(held, nil);
-    if (!is_cons(drag))
-        return;
-    call_lisp(car_of(drag), release, car_of(cdr_of(drag)));
-}
-
 // (dispatch-event EVENT)
 // Act on EVENT as the command loop does.
 // A key that completes a sequence runs its command, other events are carried
@@ -407,11 +391,9 @@ Lisp_Object dispatch_event(Lisp_Object event)
         builder->undo_countdown = 0; // what was typed elsewhere meanwhile is undone by itself
     }
     switch (as_event(event)->type_code) {
-    case button_release:
-        end_drag(c, event);
-        [[fallthrough]];
     case key_press:
     case button_press:
+    case button_release:
         dispatch_key(builder, event);
         break;
     case misc_user:
@@ -447,10 +429,6 @@ constinit forwarded_variable dispatch_variables[] = {
     // The running command.
     // It may set this to what the next one shall see in `last-command'.
     {"this-command", this_command},
-    // The displays where commands await the release of a mouse button, the last one first: ((CONSOLE . HELD) ...).
-    // HELD gets nil when another command loop reads it. If it was (FOLLOW DRAG), FOLLOW is called with the event
-    // and DRAG.
-    {"buttons-held", buttons_held},
 };
 
 void define_dispatch_primitives()
@@ -464,8 +442,7 @@ void define_dispatch_primitives()
 void define_dispatch_variables()
 {
     pre_command_hook = post_command_hook = last_command_event = last_command_char =
-        current_mouse_event = last_command = this_command = command_start_buffer = buttons_held =
-            nil;
+        current_mouse_event = last_command = this_command = command_start_buffer = nil;
     register_static_root(&command_start_buffer);
     define_forwarded_variables(dispatch_variables);
 }

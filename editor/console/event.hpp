@@ -36,8 +36,6 @@ struct event {
     record_head head;
     Lisp_Object next; // in its chain, or in the list of dead events
     event_type_code type_code;
-    bool recorded_later; // no keyboard macro has it yet, though it was read before
-    bool is_answer;      // in keyboard macros: to a question, which may not come up again
     Lisp_Object channel; // a console, frame or device, by the type; or nil
     uint32_t timestamp;  // milliseconds; 0 for terminals
     union {

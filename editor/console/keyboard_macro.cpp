@@ -19,11 +19,10 @@
 #include <algorithm>
 
 Lisp_Object executing_kbd_macro;
-static Lisp_Object reading_answer;
 static int kbd_macro_index; // of the next element
 
 static constinit struct {
-    symbol_global execute_kbd_macro{"execute-kbd-macro"}, reading_answer{"reading-answer"};
+    symbol_global execute_kbd_macro{"execute-kbd-macro"};
 } symbols;
 
 // ---- Recording
@@ -45,43 +44,6 @@ void kbd_macro_record_event(Lisp_Object event, console* c)
         c->kbd_macro_events =
             vconcat_two(c->kbd_macro_events, new_vector_filled(c->kbd_macro_fill, nil));
     as_vector(c->kbd_macro_events).contents[c->kbd_macro_fill++] = copy_event(event);
-}
-
-// (kbd-macro-answers &optional FROM)
-// Return how many events the keyboard macro that is being recorded has, or nil if there is none.
-// Those from FROM on have answered a question: where it does not come up, the macro leaves them out.
-static Lisp_Object kbd_macro_answers(Lisp_Object from)
-{
-    console* c = selected_console_or_null();
-    if (c->defining_kbd_macro == nil || executing_kbd_macro != nil)
-        return nil;
-    if (from != nil) {
-        check_natnum(from);
-        for (int i = unbox_int(from); i < c->kbd_macro_fill; ++i)
-            as_event(as_vector(c->kbd_macro_events).contents[i])->is_answer = true;
-    }
-    return box_int(c->kbd_macro_fill);
-}
-
-// (record-in-kbd-macro-later EVENT &optional ANSWER)
-// Return EVENT, which was read last at its console, to be recorded when it is read again, not now.
-// What was typed before it may begin or end a keyboard macro, and waits, too.
-// With ANSWER, an event, the macro gives that answer to the question in place of which EVENT was typed.
-static Lisp_Object record_in_kbd_macro_later(Lisp_Object event, Lisp_Object answer)
-{
-    event = ensure_live_event(event);
-    as_event(event)->recorded_later = true;
-    console* c = as<console>(event_console_or_default(event));
-    if (c->defining_kbd_macro == nil || executing_kbd_macro != nil || c->kbd_macro_fill == 0)
-        return event;
-    if (answer != nil) {
-        as_event(ensure_live_event(answer))->is_answer = true;
-        as_vector(c->kbd_macro_events).contents[c->kbd_macro_fill - 1] = answer;
-    } else {
-        --c->kbd_macro_fill;
-        c->kbd_macro_committed = std::min(c->kbd_macro_committed, c->kbd_macro_fill);
-    }
-    return event;
 }
 
 void stop_defining_kbd_macro(console* c)
@@ -159,29 +121,14 @@ static bool is_in_letter(const lisp_string& macro, int index)
     return has_letters() && character_at(first, macro.size, byte_at).bytes > 1;
 }
 
-// Whether the element at INDEX was recorded, and AS_ANSWER tells whether to a question.
-static bool was_recorded(Lisp_Object macro, int index, bool as_answer)
-{
-    if (!is_vector(macro))
-        return false;
-    Lisp_Object element = as_vector(macro).contents[index];
-    return is<event>(element) && as_event(element)->is_answer == as_answer;
-}
-
 void kbd_macro_next_event(Lisp_Object event)
 {
     lisp_assert(executing_kbd_macro != nil);
     if (is_string(executing_kbd_macro) || is_vector(executing_kbd_macro)) {
         int size = unbox_int(length(executing_kbd_macro));
-        while (kbd_macro_index < size && reading_answer == nil &&
-               was_recorded(executing_kbd_macro, kbd_macro_index, true))
-            ++kbd_macro_index;
-        // A question gets no text that was typed where there was none.
-        if (kbd_macro_index < size &&
-            (reading_answer == nil || !was_recorded(executing_kbd_macro, kbd_macro_index, false))) {
+        if (kbd_macro_index < size) {
             int index = kbd_macro_index++;
             event_from_sequence_element(executing_kbd_macro, index, event);
-            as_event(event)->is_answer = false;
             if (is_string(executing_kbd_macro) &&
                 is_in_letter(as_string(executing_kbd_macro), index)) {
                 as_event(event)->key.keysym =
@@ -226,8 +173,6 @@ Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count_argument)
     int depth = binding_depth();
     push_unwind_handler(kbd_macro_restore,
                         transient_cons(executing_kbd_macro, box_int(kbd_macro_index)));
-    bind_dynamically(symbols.reading_answer,
-                     nil); // a timeout may execute it while the user is asked
     do {
         executing_kbd_macro = macro;
         kbd_macro_index = 0;
@@ -257,8 +202,6 @@ constinit primitive kbd_macro_primitives[] = {
     {"start-kbd-macro", start_kbd_macro, interactive("P")},
     {"end-kbd-macro", end_kbd_macro, required(0), interactive("P")},
     {"cancel-kbd-macro-events", cancel_kbd_macro_events},
-    {"record-in-kbd-macro-later", record_in_kbd_macro_later, required(1)},
-    {"kbd-macro-answers", kbd_macro_answers, required(0)},
     {"call-last-kbd-macro", call_last_kbd_macro, required(0), interactive("p")},
     {"execute-kbd-macro", execute_kbd_macro, required(1)},
 };
@@ -268,8 +211,6 @@ constinit forwarded_variable kbd_macro_variables[] = {
     {"executing-macro", executing_kbd_macro},
     // The keyboard macro that is being executed, or nil.
     {"executing-kbd-macro", executing_kbd_macro},
-    // Non-nil while the answer to a question is read, which keyboard macros have only for questions.
-    {"reading-answer", reading_answer},
 };
 
 void register_symbols_kbd_macro()
@@ -280,7 +221,7 @@ void register_symbols_kbd_macro()
 
 void register_variables_kbd_macro()
 {
-    executing_kbd_macro = reading_answer = nil;
+    executing_kbd_macro = nil;
     define_forwarded_variables(kbd_macro_variables);
 }
 

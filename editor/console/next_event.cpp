@@ -308,7 +308,7 @@ static bool settle_key(event* e)
     bool begins = as<command_builder>(as<console>(c)->command_builder)->key_events == nil;
     bool is_last = !is_cons(e->key.in_sequence);
     Lisp_Object in_sequence = is_last ? e->key.in_sequence : car_of(e->key.in_sequence);
-    if (begins && latin_letters_wanted != t && latin_letters_wanted != c)
+    if (begins && latin_letters_wanted == nil)
         return true;
     if (!is_last || in_sequence == nil)
         return false;
@@ -401,7 +401,7 @@ constinit forwarded_variable next_event_variables[] = {
     // *Non-nil means that the window system's keyboard focus follows the mouse.
     // The editor never moves it then.
     {"focus-follows-mouse", focus_follows_mouse},
-    // The console where keys of other scripts are the Latin letters of their places; t: all consoles.
+    // Non-nil means that keys of other scripts are the Latin letters of their places.
     // Questions that one key answers set this.
     {"x-latin-letters-wanted", latin_letters_wanted},
     // Events of the user to read before any others.

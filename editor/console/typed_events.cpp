@@ -231,7 +231,6 @@ void note_user_event(Lisp_Object event, bool is_fresh)
     Lisp_Object where = event_console_or_default(event);
     console* c = as<console>(where);
     auto* builder = as<command_builder>(c->command_builder);
-    bool is_recorded = std::exchange(e->recorded_later, false) || is_fresh;
     if (e->type_code == key_press) {
         ++keys_since_auto_save;
         letter_was_ended = key_continues_letter(event);
@@ -246,10 +245,10 @@ void note_user_event(Lisp_Object event, bool is_fresh)
     keep_event(&last_input_event, event, "Someone deallocated last-input-event!");
     last_input_char = event_to_character(last_input_event, nil, nil, nil);
     note_input_time();
-    if (is_fresh)
+    if (is_fresh) {
         record_fresh_event(event);
-    if (is_recorded)
         kbd_macro_record_event(event, c);
+    }
     if (help_form != nil && event_matches_key(e, help_char))
         show_help_form(builder, event);
 }

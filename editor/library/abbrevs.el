@@ -23,17 +23,17 @@ HOOK is a function to call when it was expanded."
     (setplist symbol 0)))                 ; how often it was used
 
 (defun define-global-abbrev (name expansion)
-  "Let NAME be an abbreviation for EXPANSION in all buffers; with an empty one, no longer."
+  "Let NAME be an abbreviation for EXPANSION in all buffers. An empty EXPANSION removes it."
   (interactive "sDefine global abbrev: \nsExpansion for %s: ")
   (define-abbrev global-abbrev-table name (if (string= expansion "") nil expansion)))
 
 (defun define-mode-abbrev (name expansion)
-  "Let NAME be an abbreviation for EXPANSION in this major mode; with an empty one, no longer."
+  "Let NAME be an abbreviation for EXPANSION in this major mode. An empty EXPANSION removes it."
   (interactive "sDefine mode abbrev: \nsExpansion for %s: ")
   (define-abbrev local-abbrev-table name (if (string= expansion "") nil expansion)))
 
 (defun abbrev-mode (&optional argument)
-  "Expand abbreviations while they are typed, or no longer; with a prefix argument, expand them if positive."
+  "Toggle the expansion of abbreviations while they are typed; with a prefix argument, expand them if positive."
   (interactive "P")
   (setq abbrev-mode (mode-after-toggle abbrev-mode argument))
   (redraw-modeline))

@@ -13,7 +13,7 @@ list. So `(a ,(+ 1 2) ,@(list 4 5)) is (a 3 4 5)."
 (define-function '\` 'backquote)
 
 (defun backquote-expansion (template depth)
-  "Return a form whose value is TEMPLATE, which stands inside DEPTH further backquotes."
+  "Return a form whose value is TEMPLATE, which is inside DEPTH further backquotes."
   (cond ((vectorp template)
          (let ((elements (backquote-expansion (append template nil) depth)))
            (cond ((backquote-constant-p elements)

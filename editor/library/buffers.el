@@ -8,18 +8,13 @@
   "Show BUFFER in the selected window; make it when it is the name of none. Nil means another buffer.
 With NO-RECORD, do not count it as used."
   (interactive "BSwitch to buffer: ")
-  (let* ((buffer (if buffer (buffer-for-user buffer) (other-buffer (current-buffer)))) (place (place-chosen-in buffer)))
+  (let ((buffer (if buffer (buffer-for-user buffer) (other-buffer (current-buffer)))))
     (if (window-dedicated-p (selected-window))
         (pop-to-buffer buffer)
       (or no-record (record-buffer buffer))
       (set-window-buffer (window-for-text) buffer)
-      (set-buffer buffer)
-      (if place (goto-char place)))
+      (set-buffer buffer))
     buffer))
-
-(defun place-chosen-in (buffer)
-  "Return point if BUFFER is current, as it is when a program has gone there for the user; else nil."
-  (if (eq buffer (current-buffer)) (point)))
 
 (defun window-for-text ()
   "Return the selected window or, when that is a minibuffer's, another one, if need be of another frame."
@@ -66,11 +61,9 @@ A window of FRAME is taken when that is not the selected frame."
 
 (defun pop-to-buffer (buffer &optional not-this-window)
   "Show BUFFER in some window, as `display-buffer' does, and select that."
-  (let* ((buffer (if buffer (buffer-for-user buffer) (other-buffer (current-buffer))))
-         (place (if (not (get-buffer-window buffer)) (place-chosen-in buffer))))
+  (let ((buffer (if buffer (buffer-for-user buffer) (other-buffer (current-buffer)))))
     (select-window (display-buffer buffer not-this-window))
     (set-buffer buffer)
-    (if place (goto-char place))
     buffer))
 
 (defun toggle-read-only ()
@@ -80,12 +73,12 @@ A window of FRAME is taken when that is not the selected frame."
   (redraw-modeline))
 
 (defun insert-buffer (buffer)
-  "Insert the text of BUFFER here, with the mark behind it."
+  "Insert the text of BUFFER here, with the mark after it."
   (interactive "*bInsert buffer: ")
   (push-mark (save-excursion (insert-buffer-substring (get-buffer buffer)) (point))))
 
 (defun not-modified (&optional modified)
-  "Take the current buffer as saved; with a prefix argument, as modified."
+  "Mark the current buffer as saved; with a prefix argument, as modified."
   (interactive "P")
   (message (if modified "Modification-flag set" "Modification-flag cleared"))
   (set-buffer-modified-p modified))

@@ -1,8 +1,8 @@
 ;;; byte-compile-file.el --- compiling files
 
-;; The compiled file holds the forms of the source in order. Documentation strings stand outside of them,
+;; The compiled file holds the forms of the source in order. Documentation strings are outside of them,
 ;; as #@SIZE TEXT, which the reader skips; (#$ . POSITION) refers to the text there. Nothing is written before
-;; all is compiled: only then it is known which symbols are private ones that several forms share.
+;; all is compiled, because several forms may share a symbol that is not interned.
 
 (require 'byte-compile)
 
@@ -43,7 +43,7 @@ The function WRITER adds it to the output. CARE is the value that `byte-compile-
       line)))
 
 (defun byte-compile-describe (form)
-  "Return a few words that tell which top-level FORM this is."
+  "Return a few words that describe the top-level FORM."
   (if (consp form)
       (let ((name (nth 1 form)))
         (format "(%s%s ...)" (car form) (if (and name (symbolp name)) (format " %s" name) "")))
@@ -81,7 +81,7 @@ The function WRITER adds it to the output. CARE is the value that `byte-compile-
 (defvar byte-compile-new-symbols nil
   "Symbols of the file that are not interned: ((SYMBOL . REPLACEMENT) ...).
 What is read back as #:NAME is another symbol each time. So one that is there more than once, in code that
-shares a variable, has a REPLACEMENT, which is interned under a name that nobody else uses.")
+shares a variable, has a REPLACEMENT, which is interned under a name that nothing else uses.")
 
 (defun byte-compile-plain-text (object)
   "Return what `prin1' writes of OBJECT when it is to be read back."
@@ -125,7 +125,7 @@ shares a variable, has a REPLACEMENT, which is interned under a name that nobody
 
 (defun byte-compile-name-new-symbols ()
   "Give the symbols that are there more than once their replacements.
-Their names tell the file, and its size, as there may be others of the same name."
+The replacement's name has the file's name and size, as other files may have symbols of the same name."
   (let ((number 0))
     (dolist (entry byte-compile-new-symbols)
       (when (cdr entry)
@@ -204,7 +204,7 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
     (byte-compile-write "(" (symbol-name (car form)) " " (byte-compile-text (nth 1 form)) " "
                         (byte-compile-text (nth 2 form))
                         (format " (#$ . %d))\n"
-                                ;; A negative position tells that users may set the variable.
+                                ;; A negative position means that users may set the variable.
                                 (if (eq (string-to-char documentation) ?*) (- position) position)))))
 
 (defun byte-compile-later (writer &rest arguments)
@@ -240,7 +240,7 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
   (byte-compile-later 'byte-compile-write-form form))
 
 (defun byte-compile-top-level-eval-when-compile (form)
-  "Evaluate the forms in FORM. At top level nobody asks for the value."
+  "Evaluate the forms in FORM. At top level, the value is not used."
   (eval (byte-compile-as-form (cdr form))))
 
 (defun byte-compile-top-level-function (name function before after)
@@ -249,7 +249,7 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
   (push name byte-compile-definitions))
 
 (defun byte-compile-top-level-defun (form)
-  "Write the function that FORM defines. If there was a macro of this name, it is one no longer."
+  "Write the function that FORM defines. It replaces a macro of the same name."
   (push (list (nth 1 form)) byte-compile-macros)
   (byte-compile-top-level-function (nth 1 form) (byte-compile-lambda (cons 'lambda (nthcdr 2 form))) "" ""))
 
@@ -290,7 +290,7 @@ Return nil after an error."
         (byte-compile-size 0)
         (byte-compile-definitions nil))
     (when (= (byte-compile-forms source) 0)
-      (when byte-compile-definitions    ; `fset' does not tell `load-history' about them
+      (when byte-compile-definitions    ; `fset' does not add them to `load-history'
         (byte-compile-later 'byte-compile-write-form
                             (list 'setq 'current-load-list
                                   (list 'append (list 'quote byte-compile-definitions) 'current-load-list))))
@@ -303,7 +303,7 @@ Return nil after an error."
 
 (defun byte-compile-file (file &optional load)
   "Compile the Lisp file FILE; the compiled file is called like it, with a `c' added to its `.el'.
-With LOAD, load it then. Return t. After an error in FILE, which a message tells, return nil; an older
+With LOAD, load it then. Return t. After an error in FILE, show a message and return nil; an older
 compiled file is then still there."
   (interactive (list (read-file-name "Compile file: " nil buffer-file-name t) current-prefix-arg))
   (setq file (expand-file-name file))
@@ -320,7 +320,7 @@ compiled file is then still there."
       (unwind-protect
           (progn
             (write-region text nil temporary nil 'quiet)
-            (copy-file temporary target 'anew)) ; whole at every moment, also after a power failure
+            (copy-file temporary target 'anew)) ; a crash leaves the old file or the new one
         (when (file-exists-p temporary)
           (delete-file temporary)))
       (when load
@@ -329,7 +329,7 @@ compiled file is then still there."
 
 (defun batch-byte-compile ()
   "Compile the files that are left on the command line, then end the editor.
-Its status tells whether there was an error."
+Its exit status says whether there was an error."
   (let ((status 0))
     (while command-line-args-left
       (unless (condition-case error

@@ -202,7 +202,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
     (bytecode-place end)))
 
 (defun byte-compile-while (form unused)
-  "Write code for a `while' form: the body, and behind it the test that jumps back."
+  "Write code for a `while' form: the body, and after it the test that jumps back."
   (let ((test (bytecode-label))
         (body (bytecode-label)))
     (bytecode-write 'goto test)
@@ -415,7 +415,7 @@ It is a constant, a variable, or a call with only these as arguments."
   (if (stringp specification) specification (byte-compile-as-form (list specification))))
 
 (defun byte-compile-interactive-form (form unused)
-  "An `interactive' form only tells how the function is called; its value is nil."
+  "An `interactive' form only describes how the function is called; its value is nil."
   (byte-compile-constant nil unused))
 
 (mapc (lambda (row)

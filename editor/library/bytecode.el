@@ -5,7 +5,7 @@
 ;; labels for the places that jumps go to; `bytecode-assemble' makes the string and the vector of them.
 
 (defun bytecode-define (name opcode operand &optional growth)
-  "Define the instruction NAME. OPERAND tells what the code says after OPCODE:
+  "Define the instruction NAME. OPERAND describes what follows OPCODE in the code:
 nil          nothing;
 `function'   nothing, and the instruction is a call of the function NAME;
 `variable'   the place of a symbol in the vector, `number' a number: 0 to 5 are added to OPCODE, a larger one
@@ -61,7 +61,7 @@ GROWTH is how many values more are on the stack afterwards, unless that depends 
 (defvar bytecode-written nil
   "The instructions written so far, the last one first.")
 (defvar bytecode-depth 0
-  "The number of values on the stack behind the last instruction.")
+  "The number of values on the stack after the last instruction.")
 (defvar bytecode-deepest 0
   "The largest number of values on the stack so far.")
 
@@ -93,7 +93,7 @@ GROWTH is how many values more are on the stack afterwards, unless that depends 
   (list nil nil nil))
 
 (defun bytecode-place (label)
-  "Let LABEL be the place behind the last instruction."
+  "Let LABEL be the place after the last instruction."
   (when (car label)
     (setq bytecode-depth (car label)))
   (push (cons 'label label) bytecode-written))
@@ -173,8 +173,8 @@ The first 6 variables and the first 64 constants need no operand bytes."
         (t (list (+ opcode direct 1) (% number 256) (/ number 256)))))
 
 (defun bytecode-encode (instruction places)
-  "Return the bytes of INSTRUCTION. PLACES tells the place of each object in the vector.
-In a jump its label stands for each of the two bytes of the address."
+  "Return the bytes of INSTRUCTION. PLACES has the place of each object in the vector.
+In a jump, its label is in place of each of the two bytes of the address."
   (let* ((name (car instruction))
          (opcode (car (get name 'bytecode)))
          (kind (bytecode-kind instruction))

@@ -1,7 +1,7 @@
 ;;; compile-library.el --- compiles Lisp files with the undumped editor
 
 ;; tquill -batch -l compile-library.el FILE... compiles each FILE. The compiler is loaded from its sources; it
-;; compiles itself first, since it has much to do then. The status tells whether there was an error.
+;; compiles itself first, since it has much to do then. The exit status says whether there was an error.
 
 (setq purify-flag nil
       load-ignore-elc-files t           ; they may be older than the sources

@@ -58,7 +58,7 @@ There they would slow down every change until the next garbage collection."
     (setq saved (cdr saved))))
 
 (defmacro eval-when-compile (&rest body)
-  "Evaluate BODY when the file is compiled; the value stands in the compiled code as a constant.
+  "Evaluate BODY when the file is compiled; the compiled code has the value as a constant.
 In a file that is not compiled this is `progn'."
   (cons 'progn body))
 

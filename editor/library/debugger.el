@@ -12,7 +12,7 @@
   "Non-nil means enter the debugger again at the next call.")
 
 (defun debug (&rest reason)
-  "Enter the debugger. REASON tells why, as the evaluator does:
+  "Enter the debugger. REASON says why, in the form that the evaluator uses:
 (error CONDITION), (exit VALUE), (lambda) or (t) before a call, anything else when a program calls it."
   (if (noninteractive)
       (debugger-report reason)
@@ -36,7 +36,7 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
       (debugger-mode)
       (message "c: continue  d: step  r: return a value  e: evaluate  q: give up")
       (catch 'debugger-return
-        (let ((debug-on-quit nil)       ; to leave the debugger is no reason for another one
+        (let ((debug-on-quit nil)       ; leaving the debugger must not start another one
               (inhibit-quit nil))       ; it is t in filters, sentinels and the like
           (recursive-edit))
         nil))))
@@ -60,7 +60,7 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
   (set-buffer-modified-p nil))
 
 (defun debugger-headline (reason)
-  "Return the line that tells why the debugger was entered."
+  "Return the line that says why the debugger was entered."
   (let ((kind (car reason)))
     (cond ((eq kind 'error)
            (concat "Signaling: " (prin1-to-string (cadr reason)) "\n"))
@@ -71,7 +71,7 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
           (t (concat (prin1-to-string reason) "\n")))))
 
 (defun debugger-report (reason)
-  "In batch mode there is nobody to ask: print what the debugger would show, and go on."
+  "In batch mode, print what the debugger would show, and go on."
   (external-debugging-output (debugger-headline reason))
   (backtrace 'external-debugging-output t)
   (if (eq (car reason) 'exit)

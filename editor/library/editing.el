@@ -40,7 +40,7 @@
   (insert " "))
 
 (defun delete-blank-lines ()
-  "Leave one of the empty lines around point; delete a single one, or those behind a line with text."
+  "Leave one of the empty lines around point; delete a single one, or those after a line with text."
   (interactive "*")
   (let* ((here-blank (save-excursion (beginning-of-line) (looking-at "[ \t]*$")))
          (start (save-excursion
@@ -82,7 +82,7 @@
 
 (defun transpose-subr (mover count)
   "Exchange the unit before point with the next COUNT ones. MOVER goes over so many units.
-When point is in the last unit or behind it, that one is exchanged with the one before."
+When point is in the last unit or after it, that one is exchanged with the one before."
   (let* ((start-2 (save-excursion
                     (condition-case nil (funcall mover 1) (error nil))
                     (funcall mover -1)
@@ -105,27 +105,26 @@ When point is in the last unit or behind it, that one is exchanged with the one 
   (transpose-subr 'forward-letter (prefix-numeric-value count)))
 
 (defun transpose-words (count)
-  "Exchange the words around point and go behind both."
+  "Exchange the words around point and go to the end of both."
   (interactive "*p")
   (transpose-subr 'forward-word count))
 
 (defun transpose-sexps (count)
-  "Exchange the balanced expressions around point and go behind both."
+  "Exchange the balanced expressions around point and go to the end of both."
   (interactive "*p")
   (transpose-subr 'forward-sexp count))
 
 (defun transpose-lines (count)
-  "Exchange this line with the one before and go behind both. With a prefix argument, move that one COUNT lines down.
-What is hidden behind a line goes with it."
+  "Exchange this line with the one before and go to the end of both.
+With a prefix argument, move that one COUNT lines down."
   (interactive "*p")
-  (beginning-of-shown-line)
-  (if (line-hidden-p) (forward-shown-line -1))
-  (if (bobp) (forward-line-with-hidden 1))
+  (beginning-of-line)
+  (if (bobp) (forward-line 1))
   (if (not (and (bolp) (> (point) (point-min)))) (error "Don't have two things to transpose"))
-  (let* ((start (save-excursion (forward-line-with-hidden -1) (point)))
+  (let* ((start (save-excursion (forward-line -1) (point)))
          (end (point))
          (target (progn (goto-char (if (> count 0) end start))
-                        (if (and (> (forward-line-with-hidden count) 0) (> count 0)) (insert "\n"))
+                        (if (and (> (forward-line count) 0) (> count 0)) (insert "\n"))
                         (or (bolp) (insert "\n"))
                         (point))))
     (cond ((> target end)
@@ -137,15 +136,14 @@ What is hidden behind a line goes with it."
 
 ;; ---- Typing
 
-(defun with-meta-from-escape (event characters &optional only-at-once)
+(defun with-meta-from-escape (event characters)
   "Return EVENT, but if it is ESC and begins what terminals send for one key, the event of that key.
 That is one of CHARACTERS with Meta, or a character of the keypad. Code that reads events itself has to put them
-together. ONLY-AT-ONCE means not to wait for somebody who types ESC by hand. A keyboard macro ends there."
+together."
   (if (not (and (eq (event-type event) 'key-press) (eq (event-to-character event) ?\e)))
       event
-    (let* ((ends (and only-at-once executing-kbd-macro))
-           (next (if (and only-at-once (not ends)) (event-typed-at-once) (next-event-typed-here)))
-           (character (if (and next (eq (event-type next) 'key-press)) (event-to-character next)))
+    (let* ((next (next-event-typed-here))
+           (character (if (eq (event-type next) 'key-press) (event-to-character next)))
            (keys (if character (lookup-key function-key-map (vector event next))))
            key last)
       (if (memq character (append characters nil))
@@ -157,7 +155,7 @@ together. ONLY-AT-ONCE means not to wait for somebody who types ESC by hand. A k
         (if (and key (symbolp key) (get key 'ascii-character))
             (character-to-event (get key 'ascii-character))
           (dolist (rest (list last next))
-            (if (and rest (not ends)) (push (record-in-kbd-macro-later (copy-event rest)) unread-command-events)))
+            (if rest (push (copy-event rest) unread-command-events)))
           event)))))
 
 (defun quoted-insert (count)
@@ -209,13 +207,13 @@ The quit character is one like others. A text that is pasted then is returned as
 (setq blink-paren-function 'blink-matching-open)
 
 (defun overwrite-mode (&optional argument)
-  "Let typed characters replace those that are there, or no longer; with a prefix argument, begin if positive."
+  "Toggle whether typed characters replace those that are there; with a prefix argument, they do if it is positive."
   (interactive "P")
   (setq overwrite-mode (if (mode-after-toggle overwrite-mode argument) 'overwrite-mode-textual))
   (redraw-modeline))
 
 (defun keyboard-quit ()
-  "Give up what is going on."
+  "Quit the command that is running."
   (interactive)
   (zquill-deactivate-region)
   (signal 'quit nil))
@@ -224,7 +222,7 @@ The quit character is one like others. A text that is pasted then is returned as
 
 (defun universal-argument ()
   "Begin a prefix argument: digits give its value; without them each \\[universal-argument] multiplies by 4.
-Behind digits it ends the argument, so that the next key may be a digit, too."
+After digits it ends the argument, so that the next key may be a digit, too."
   (interactive "_")
   (read-prefix-argument 4 nil nil))
 

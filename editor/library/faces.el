@@ -40,7 +40,7 @@ If it is one of `built-in-face-specifiers', the other arguments choose the speci
   (face-property face 'doc-string))
 
 (defun set-face-doc-string (face doc-string)
-  "Let DOC-STRING tell what FACE is for."
+  "Make DOC-STRING the description of FACE."
   (set-face-property face 'doc-string doc-string))
 
 (defun read-face-name (prompt)
@@ -136,11 +136,11 @@ Faces and glyphs themselves say nothing and do without."
   (set-face-property face 'font font locale tag-set how-to-add))
 
 (defun face-background-pixmap (face &optional locale tag-set exact-p)
-  "Return the specifications of the picture behind text in FACE. See `face-property'."
+  "Return the specifications of the background picture of FACE. See `face-property'."
   (face-property face 'background-pixmap locale tag-set exact-p))
 
 (defun set-face-background-pixmap (face pixmap &optional locale tag-set how-to-add)
-  "Make PIXMAP the picture behind text in FACE. See `set-face-property'."
+  "Make PIXMAP the background picture of FACE. See `set-face-property'."
   (interactive (read-face-value "background pixmap" 'make-image-instance))
   (warn-of-unusable-image pixmap tag-set)
   (set-face-property face 'background-pixmap pixmap locale tag-set how-to-add))
@@ -158,7 +158,7 @@ Faces and glyphs themselves say nothing and do without."
   (face-property-instance face 'underline domain default no-fallback))
 
 (defun set-face-underline-p (face underlined &optional locale tag-set how-to-add)
-  "Let text in FACE be underlined or not, as UNDERLINED tells. See `set-face-property'."
+  "Let text in FACE be underlined if UNDERLINED is non-nil, else not. See `set-face-property'."
   (interactive (read-face-switch "underlined"))
   (set-face-property face 'underline underlined locale tag-set how-to-add))
 
@@ -167,7 +167,7 @@ Faces and glyphs themselves say nothing and do without."
   (face-property-instance face 'strikethru domain default no-fallback))
 
 (defun set-face-strikethru-p (face struck &optional locale tag-set how-to-add)
-  "Let text in FACE be struck through or not, as STRUCK tells. See `set-face-property'."
+  "Let text in FACE be struck through if STRUCK is non-nil, else not. See `set-face-property'."
   (interactive (read-face-switch "struck through"))
   (set-face-property face 'strikethru struck locale tag-set how-to-add))
 
@@ -176,7 +176,7 @@ Faces and glyphs themselves say nothing and do without."
   (face-property-instance face 'highlight domain default no-fallback))
 
 (defun set-face-highlight-p (face highlighted &optional locale tag-set how-to-add)
-  "Let terminals show text in FACE in bold or not, as HIGHLIGHTED tells. See `set-face-property'."
+  "Let terminals show text in FACE in bold if HIGHLIGHTED is non-nil, else not. See `set-face-property'."
   (interactive (read-face-switch "highlighted"))
   (set-face-property face 'highlight highlighted locale tag-set how-to-add))
 
@@ -185,7 +185,7 @@ Faces and glyphs themselves say nothing and do without."
   (face-property-instance face 'dim domain default no-fallback))
 
 (defun set-face-dim-p (face dimmed &optional locale tag-set how-to-add)
-  "Let text in FACE be dimmed or not, as DIMMED tells. See `set-face-property'."
+  "Let text in FACE be dimmed if DIMMED is non-nil, else not. See `set-face-property'."
   (interactive (read-face-switch "dimmed"))
   (set-face-property face 'dim dimmed locale tag-set how-to-add))
 
@@ -194,7 +194,7 @@ Faces and glyphs themselves say nothing and do without."
   (face-property-instance face 'blinking domain default no-fallback))
 
 (defun set-face-blinking-p (face blinking &optional locale tag-set how-to-add)
-  "Let text in FACE blink or not, as BLINKING tells. See `set-face-property'."
+  "Let text in FACE blink if BLINKING is non-nil, else not. See `set-face-property'."
   (interactive (read-face-switch "blinking"))
   (set-face-property face 'blinking blinking locale tag-set how-to-add))
 
@@ -203,7 +203,7 @@ Faces and glyphs themselves say nothing and do without."
   (face-property-instance face 'reverse domain default no-fallback))
 
 (defun set-face-reverse-p (face reversed &optional locale tag-set how-to-add)
-  "Let the colours of text in FACE be exchanged or not, as REVERSED tells. See `set-face-property'."
+  "Let the colours of text in FACE be exchanged if REVERSED is non-nil, else not. See `set-face-property'."
   (interactive (read-face-switch "reversed"))
   (set-face-property face 'reverse reversed locale tag-set how-to-add))
 
@@ -306,7 +306,7 @@ Those that the user has set stay."
                (set-face-property face property color locale '(x color)))
               (old (remove-face-property face property locale '(x color) t)))))))
 
-;; Parts of modelines are drawn like the rest, but for what is told above.
+;; Parts of modelines inherit what is not set above.
 (dolist (face '(modeline-buffer-id modeline-mousable modeline-mousable-minor-mode))
   (dolist (property '(foreground background font underline strikethru highlight dim blinking reverse))
     (set-face-property face property [modeline] nil nil 'append))
@@ -326,7 +326,7 @@ Those that the user has set stay."
 Each element is (PROPERTY NAME CLASS TYPE); the name and the class follow those of the face.")
 
 (defun resource-of-locale (name class type locale)
-  "Return the window system's resource NAME for LOCALE, see `x-get-resource', or nil if it tells nothing new.
+  "Return the window system's resource NAME for LOCALE, see `x-get-resource', or nil if it says nothing new.
 What a device or a frame has in common with all others is for the global locale alone. Stored for each of
 them, it would win over what is set globally later."
   (let ((value (x-get-resource name class type locale nil 'warn))
@@ -341,7 +341,7 @@ them, it would win over what is set globally later."
                (symbol-name symbol) "")))
 
 (defun init-face-from-resources (face &optional locale)
-  "Set the properties of FACE that the window system's resources tell for LOCALE."
+  "Set the properties of FACE that the window system's resources give for LOCALE."
   (when (fboundp 'x-get-resource)
     (let ((name (resource-name face)))
       (dolist (resource face-resources)

@@ -1,7 +1,7 @@
 ;;; font-lock.el --- comments, strings and keywords in faces of their own
 
-;; What a place is, a comment or a string, the syntax table tells; what counts as a keyword, the major mode.
-;; Changes are shown before the screen is drawn again, all of a buffer in one pass: in their lines, and in those behind
+;; The syntax table defines comments and strings, the major mode defines keywords.
+;; Changes are shown before the screen is drawn again, all of a buffer in one pass: in their lines, and in those after
 ;; them as far as they have become something else.
 
 (dolist (entry '((font-lock-comment-face "comments" "firebrick" "salmon" "red" dim)
@@ -29,7 +29,7 @@
   "*Buffers with more characters are left as they are when their mode begins.")
 
 (defun font-lock-mode (&optional argument)
-  "Begin or end to show comments, strings and keywords in faces; with a prefix argument, begin if positive."
+  "Toggle faces for comments, strings and keywords; with a prefix argument, show them if positive."
   (interactive "P")
   (setq font-lock-mode (mode-after-toggle font-lock-mode argument))
   (if font-lock-mode
@@ -39,17 +39,17 @@
     (font-lock-quietly (lambda () (put-nonduplicable-text-property (point-min) (point-max) 'face nil)))))
 
 (defun font-lock-end ()
-  "Take away the faces, which the next major mode does not know."
+  "Remove the faces before another major mode begins."
   (if font-lock-mode (font-lock-mode 0)))
 (add-hook 'change-major-mode-hook 'font-lock-end)
 
 (defun font-lock-begin ()
-  "Show faces in the current buffer, unless it is too large for that or nobody sees them."
+  "Show faces in the current buffer, unless it is too large for that or this is batch mode."
   (if (and (not (noninteractive)) (<= (buffer-size) font-lock-maximum-size))
       (font-lock-mode 1)))
 
 (defun font-lock-quietly (function)
-  "Call FUNCTION, which changes faces; for the buffer's user nothing has changed."
+  "Call FUNCTION, which changes faces, without marking the buffer as modified or recording undo."
   (let ((modified (buffer-modified-p))
         (buffer-undo-list t)
         (inhibit-read-only t))
@@ -63,7 +63,7 @@
     (and character (eq (char-syntax character) ?_))))
 
 (defun font-lock-fontify (start end)
-  "Show the text between START and END as what it is."
+  "Put faces on the comments, strings and keywords between START and END."
   (font-lock-quietly
    (lambda ()
      (put-nonduplicable-text-property start end 'face nil)
@@ -83,10 +83,10 @@
                (put-nonduplicable-text-property from to 'face (nth 2 keyword)))))))))
 
 (defvar font-lock-changes nil
-  "Where buffers have changed since their text was last shown as what it is: ((BUFFER START . END) ...), with markers.")
+  "The changed parts of buffers whose faces are not up to date: ((BUFFER START . END) ...), with markers.")
 
 (defun font-lock-after-change (start end old-length)
-  "Remember that the text between START and END is new."
+  "Add the new text between START and END to `font-lock-changes'."
   (let ((known (cdr (assq (current-buffer) font-lock-changes))))
     (if (null known)
         (push (cons (current-buffer) (cons (copy-marker start) (copy-marker end t))) font-lock-changes)
@@ -94,7 +94,7 @@
       (if (> end (cdr known)) (set-marker (cdr known) end)))))
 
 (defun font-lock-show-changes ()
-  "Show in all buffers what the changed text has become."
+  "Bring the faces of the changed text up to date in all buffers."
   (while font-lock-changes
     (let* ((change (pop font-lock-changes)) (start (nth 1 change)) (end (cddr change)))
       (when (buffer-live-p (car change))
@@ -109,7 +109,7 @@
 (add-hook 'pre-idle-hook 'font-lock-show-changes)
 
 (defconst font-lock-reach 1000
-  "How much of a line on either side of a change is shown anew; the rest of a long one is only if it has to.")
+  "How many characters of a long line are fontified on either side of a change, if the rest still looks right.")
 
 (defun font-lock-line-start (position)
   "Return where the line of POSITION begins, or a word before it that is near enough."
@@ -121,7 +121,7 @@
       (point))))
 
 (defun font-lock-line-end (position)
-  "Return where the line behind POSITION begins, or a word behind it that is far enough.
+  "Return where the line after that of POSITION begins, or a word before that which is far enough from POSITION.
 That word is shown as code: if it still is, so is what follows, while one string may have become part of another."
   (save-excursion
     (goto-char position)
@@ -135,47 +135,24 @@ That word is shown as code: if it still is, so is what follows, while one string
       (point))))
 
 (defun font-lock-show-change (start end)
-  "Show what the text between START and END has become, and the text behind it that is something else now."
-  (let ((from (font-lock-line-start start))
-        (to (font-lock-line-end (if (font-lock-only-words-p start end) end (font-lock-lines-below end)))))
+  "Renew the faces between START and END, in the lines below, and as far as comments and strings look wrong now."
+  (let* ((below (save-excursion (goto-char end) (forward-line 20) (point)))
+         (from (font-lock-line-start start))
+         (to (font-lock-line-end (min below (+ end font-lock-reach)))))
     (font-lock-fontify from to)
     (while (and (< to (point-max)) (font-lock-differs-p to))
       (setq from to
             to (save-excursion (goto-char from) (forward-line 20) (point)))
       (font-lock-fontify from to))))
 
-(defun font-lock-only-words-p (start end)
-  "Say whether the text between START and END is part of words, so that nothing behind it has become something else."
-  (save-excursion
-    (goto-char start)
-    (and (< start end) (progn (skip-chars-forward "a-zA-Z0-9_ " end) (= (point) end)))))
-
-(defun font-lock-lines-below (position)
-  "Return where the lines end that are likely to be seen below POSITION."
-  (save-excursion
-    (goto-char position)
-    (forward-line 20)
-    (min (point) (+ position font-lock-reach))))
-
 (defun font-lock-differs-p (position)
   "Say whether the text at POSITION is in a string or comment and does not look so, or the other way round."
-  (let ((shown (font-lock-shown position)) (begins (font-lock-context position)))
-    (cond ((eq (char-syntax (char-after position)) ?\") ; it looks like code, whether a string ends or begins there
-           (not (eq (font-lock-shown (1+ position)) (font-lock-context (1+ position)))))
-          ((not (eq shown begins))
-           ;; It may also begin there; a comment with two signs.
-           (or begins
-               (not (eq shown (font-lock-context (min (+ position (if (eq shown 'string) 1 2)) (point-max)))))))
-          ;; One that began here may have ended earlier; what only goes on here ends where it did.
-          ((and begins (not (memq (char-syntax (char-after position)) '(?\  ?w ?_ ?>))))
-           (let ((end (next-single-property-change position 'face nil (point-max))))
-             (and (< end (point-max))
-                  (eq begins (font-lock-context (1+ end)))))))))
-
-(defun font-lock-shown (position)
-  "Return `string', `comment' or nil: what the text at POSITION looks like."
-  (cdr (assq (get-text-property position 'face)
-             '((font-lock-string-face . string) (font-lock-comment-face . comment)))))
+  (let ((shown (cdr (assq (get-text-property position 'face)
+                          '((font-lock-string-face . string) (font-lock-comment-face . comment)))))
+        (begins (font-lock-context position)))
+    (not (or (eq shown begins)
+             ;; It may also begin there.
+             (and (null begins) (eq shown (font-lock-context (min (+ position 2) (point-max)))))))))
 
 (defun font-lock-context (position)
   "Return `string', `comment' or nil: what POSITION is in."

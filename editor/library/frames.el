@@ -72,17 +72,3 @@
   (if (and zquill-region-active-p (not (eq (zquill-region-buffer) (window-buffer))))
       (zquill-deactivate-region)))
 (add-hook 'select-frame-hook 'forget-other-frame)
-
-(defvar focus-came nil
-  "The last frame that got the focus, when, and whether no other frame had it in between: (FRAME MILLISECONDS BACK).")
-
-(defun note-focus ()
-  "Remember for `brings-frame-back-p' that the selected frame has got the focus."
-  (setq focus-came (list (selected-frame) (milliseconds-now) (eq (selected-frame) (car focus-came)))))
-(add-hook 'select-frame-hook 'note-focus)
-
-(defun brings-frame-back-p (click)
-  "Say whether the event CLICK gave the focus back to its frame. Window managers pass such clicks on to the program."
-  (and (nth 2 focus-came)
-       (eq (event-channel click) (car focus-came))
-       (< (abs (- (milliseconds-now) (nth 1 focus-came))) 100)))

@@ -62,7 +62,7 @@ The other arguments are as for `set-specifier'."
   (glyph-property-instance glyph 'contrib-p domain))
 
 (defun set-glyph-contrib-p (glyph contributes &optional locale tag-set how-to-add)
-  "Let lines become as high as GLYPH or not, as CONTRIBUTES tells. See `set-glyph-property'."
+  "Let lines become as high as GLYPH if CONTRIBUTES is non-nil, else not. See `set-glyph-property'."
   (set-glyph-property glyph 'contrib-p contributes locale tag-set how-to-add))
 
 ;; ---- What strings stand for

@@ -1,4 +1,4 @@
-;;; help.el --- what the editor tells about itself
+;;; help.el --- the editor's documentation of itself
 
 (defvar help-map (make-sparse-keymap 'help-map)
   "Keys that follow the help key.")
@@ -10,7 +10,7 @@
 
 (defun break-long-help-lines ()
   "Break lines between words where the screen would break them within one.
-What is left of a sentence goes on in the next line, unless that has columns, as lists do."
+The rest of such a line is joined to the next one, unless either is part of a list."
   (save-excursion
     (set-buffer standard-output)
     (goto-char (point-min))
@@ -60,14 +60,14 @@ What is left of a sentence goes on in the next line, unless that has columns, as
     (key-description key)))
 
 (defun read-key-to-describe (prompt)
-  "Show PROMPT and return the keys that are typed. Of a letter outside of ASCII, the first one tells everything."
+  "Show PROMPT and return the keys that are typed. The further bytes of a letter outside of ASCII are read, too."
   (let ((keys (read-keys-typed-here prompt)))
     (letter-of-last-key keys)
     (clear-message)
     keys))
 
 (defun describe-key-briefly (key)
-  "Tell the name of the command that KEY runs."
+  "Show the name of the command that KEY runs."
   (interactive (list (read-key-to-describe "Describe key briefly: ")))
   (let ((command (command-of-key key)))
     (if command
@@ -170,7 +170,7 @@ When the file that has the text is gone, return the reason: the rest of the help
 (setq prefix-help-command 'describe-prefix-bindings)
 
 (defun where-is (command)
-  "Tell the keys that run COMMAND."
+  "Show the keys that run COMMAND."
   (interactive "CWhere is command: ")
   (let (names)
     (dolist (keys (where-is-internal command (append (current-keymaps) (list other-keys-map))))
@@ -244,4 +244,4 @@ PREDICATE, a function of a symbol, may leave some out."
          (last (or (nth (1- number) command-history-lines) (error "There is no such command")))
          (form (read-from-minibuffer "Redo: " last nil t 'command-history-lines)))
     (or (equal form (car command-history)) (push form command-history))
-    (let ((whole-letters t)) (eval form)))) ; typed texts mean letters again
+    (let ((whole-letters t)) (eval form)))) ; as when the command read its arguments

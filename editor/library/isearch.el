@@ -5,9 +5,6 @@
 (defun isearch-text (state) "Return what STATE searches for." (car state))
 (defun isearch-place (state) "Return where point is in STATE: at one end of what was found last." (nth 1 state))
 (defun isearch-found-p (state) "Say whether the text of STATE was found." (eq (nth 2 state) t))
-(defun isearch-unfinished-p (state)
-  "Say whether STATE has no regular expression yet, but the beginning of one, such as [0-9."
-  (eq (nth 2 state) 'unfinished))
 (defun isearch-failed-p (state) "Say whether the text of STATE was not found." (null (nth 2 state)))
 (defun isearch-forward-p (state) "Say whether STATE searches forward." (nth 3 state))
 (defun isearch-wrapped-p (state) "Say whether STATE has gone on at the other end of the buffer." (nth 4 state))
@@ -47,7 +44,7 @@ With a prefix argument, search for a regular expression."
 
 (defun isearch (forward regexp)
   "Search while the user types."
-  (let* ((start (copy-marker (point) t)) ; programs may write above meanwhile
+  (let* ((start (copy-marker (point) t)) ; programs may insert text before it
          (window (selected-window))
          (states (list (list "" start t forward nil start)))
          (ring (if regexp 'regexp-search-ring 'search-ring))
@@ -64,12 +61,10 @@ With a prefix argument, search for a regular expression."
                             (isearch-longer (car states) (if regexp (regexp-quote text) text) regexp))
                            (t 'unread))))
             (cond ((consp new)
-                   ;; The bell also ends a keyboard macro. More text for a search that has failed makes no difference,
-                   ;; unless it brings another alternative. No macro goes on at the other end of the buffer.
+                   ;; The bell also ends a keyboard macro. A regexp that fails may match when it is longer.
                    (if (if (string= (isearch-text new) (isearch-text (car states)))
-                           (or (isearch-failed-p new) (and executing-kbd-macro (isearch-failed-p (car states))))
-                         (and (isearch-failed-p new)
-                              (not (or (isearch-failed-p (car states)) (and regexp executing-kbd-macro)))))
+                           (or (isearch-failed-p new) (isearch-failed-p (car states)))
+                         (and (isearch-failed-p new) (not (or regexp (isearch-failed-p (car states))))))
                        (ding))
                    (push new states))
                   ((eq new 'back) (if (cdr states) (pop states) (ding)))
@@ -77,9 +72,7 @@ With a prefix argument, search for a regular expression."
                    (if (isearch-found-p (car states))
                        (progn (goto-char start) (signal 'quit nil))
                      (while (not (isearch-found-p (car states))) (pop states))))
-                  (t (if (or (isearch-unfinished-p (car states))
-                             (and regexp executing-kbd-macro (isearch-failed-p (car states))))
-                         (ding))
+                  (t (or (isearch-found-p (car states)) (ding))
                      (setq done t)
                      (if (eq new 'unread) (setq unread-command-events (cons event unread-command-events))))))
           (if (eq window (selected-window)) (goto-char (isearch-place (car states)))))
@@ -106,15 +99,16 @@ With a prefix argument, search for a regular expression."
           (leave-mark start t)
         (error "Search failed: %s" text)))))
 
-(defun search-as-typed (function text &optional bound)
-  "Call FUNCTION to search for TEXT, up to BOUND, as users mean it: by whole letters, and exactly if it has capitals."
+(defun search-as-typed (function text &optional bound count)
+  "Call FUNCTION to search for TEXT, up to BOUND, as users mean it: by whole letters, and exactly if it has capitals.
+Search COUNT times, once by default."
   (let* ((regexp (not (memq function '(search-forward search-backward))))
          (case-fold-search (and case-fold-search (not (has-capitals-p text regexp))))
          (whole-letters t))
-    (funcall function text bound t)))
+    (funcall function text bound t count)))
 
 (defun has-capitals-p (text regexp)
-  "Say whether TEXT has capital letters. In a REGEXP, those behind a backslash are none."
+  "Say whether TEXT has capital letters. In a REGEXP, those after a backslash do not count."
   (let ((whole-letters t) case-fold-search)
     (while (and regexp (string-match "\\\\[A-Z\\]" text))
       (setq text (replace-match "" t t text)))
@@ -134,7 +128,7 @@ With a prefix argument, search for a regular expression."
           ((eq command 'keyboard-quit) 'quit)
           ((memq (event-key event) '(delete backspace)) 'back)
           ((or (eq (event-key event) 'return) (eq character ?\r)) 'done)
-          ;; The bytes of these are those that letters of UTF-8 begin with.
+          ;; Not by character: M-p and M-n have codes that also begin letters of UTF-8.
           ((and (equal (event-modifiers event) '(meta)) (memq (event-key event) '(?p ?n)))
            (let* ((texts (symbol-value ring))
                   (texts (if (eq (event-key event) ?p) texts (reverse texts)))
@@ -147,7 +141,7 @@ With a prefix argument, search for a regular expression."
           (t 'unread))))
 
 (defun isearch-longer (state added regexp)
-  "Return what STATE becomes when its text, or REGEXP, goes on with ADDED. What it found may grow where it is."
+  "Return the state after STATE when ADDED is appended to its text, or REGEXP. The match may grow in place."
   (let* ((text (concat (isearch-text state) added)) (here (isearch-place state)) (other-end (isearch-other-end state))
          (grown (and (< here other-end)
                      (save-excursion
@@ -160,10 +154,10 @@ With a prefix argument, search for a regular expression."
                    (if (isearch-forward-p state) (min here other-end) (or grown (max here other-end))))))
 
 (defun isearch-again (state forward regexp ring)
-  "Return the state that comes from STATE when the next match is wanted, FORWARD or back."
+  "Return the state after STATE when the user asks for the next match, FORWARD or back."
   (let ((text (isearch-text state)) (from (isearch-place state)) wrapped)
     (cond ((string= text "") (setq text (or (car (symbol-value ring)) "")))
-          ((not (eq forward (isearch-forward-p state)))) ; it turns where it is
+          ((not (eq forward (isearch-forward-p state)))) ; only the direction changes
           ((isearch-found-p state) (setq from (isearch-beyond state)))
           (t (setq from (if forward (point-min) (point-max)) wrapped t)))
     (isearch-state state text forward regexp from wrapped)))
@@ -188,7 +182,7 @@ With a prefix argument, search for a regular expression."
       place)))
 
 (defun isearch-state (state text forward regexp from &optional wrapped)
-  "Return the state that comes from STATE when TEXT is searched from FROM."
+  "Return the state after STATE when TEXT is searched from FROM."
   (let (found)
     (save-excursion
       (goto-char from)
@@ -224,5 +218,5 @@ With a prefix argument, search for a regular expression."
   (set-extent-endpoints isearch-extent (min start end) (max start end) (current-buffer)))
 
 (defun isearch-unhighlight ()
-  "Show found text like any other again."
+  "Remove the highlighting of found text."
   (if isearch-extent (detach-extent isearch-extent)))

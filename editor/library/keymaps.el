@@ -1,13 +1,13 @@
 ;;; keymaps.el --- binding keys to commands
 
 (defun define-keys (keymap bindings)
-  "Define in KEYMAP each of BINDINGS, (KEYS COMMAND) for one pair after the other."
+  "Define BINDINGS, a list (KEYS COMMAND KEYS COMMAND ...), in KEYMAP."
   (while bindings
     (define-key keymap (car bindings) (cadr bindings))
     (setq bindings (cddr bindings))))
 
 (defun read-key-to-set (prompt)
-  "Show PROMPT and return the keys that are typed. A letter outside of ASCII is several keys, and none of them its own."
+  "Show PROMPT and return the keys that are typed. Refuse letters outside of ASCII, each of which is several keys."
   (let ((keys (read-keys-typed-here prompt)))
     (if (> (length (letter-of-last-key keys)) 1)
         (error "Letters outside of ASCII cannot run commands"))

@@ -11,7 +11,7 @@
     (define-key global-map (vector character) 'self-insert-command)
     (setq character (1+ character))))
 
-(define-key global-map "\C-c" (make-sparse-keymap)) ; what users bind themselves goes behind it
+(define-key global-map "\C-c" (make-sparse-keymap)) ; for keys that users define
 (define-keys global-map
   '("\C-@" set-mark-command       "\C-a" beginning-of-line        "\C-b" backward-letter
     "\C-d" delete-letter          "\C-e" end-of-line              "\C-f" forward-letter
@@ -65,8 +65,8 @@ Menus and help texts name those: a keymap's parents serve when it has nothing it
     (shift delete) kill-region            (shift deletechar) kill-region
     (control delete) kill-word            (control deletechar) kill-word
     (control backspace) backward-kill-word (meta backspace) backward-kill-word
-    ;; Who tries C-c first, which ends other programs, still gets out: else the C-c of each C-x C-c would only begin
-    ;; such keys again. Some type ESC in front of every command.
+    ;; C-c ends other programs. After a C-c typed by habit, the C-c of C-x C-c would only begin
+    ;; another key sequence. Some users type ESC before every command.
     "\C-c\C-x\C-c" save-buffers-kill-quill  "\C-c\M-\C-x\C-c" save-buffers-kill-quill))
 
 (let ((digit ?0))
@@ -84,19 +84,19 @@ Menus and help texts name those: a keymap's parents serve when it has nothing it
     (kp-5 . ?5) (kp-6 . ?6) (kp-7 . ?7) (kp-8 . ?8) (kp-9 . ?9)
     (kp-add . ?+) (kp-subtract . ?-) (kp-multiply . ?*) (kp-divide . ?/)
     (kp-decimal . ?.) (kp-separator . ?,) (kp-equal . ?=)
-    ;; What displays and terminals call the tab key with Shift.
+    ;; Names of Shift and the tab key on displays and terminals.
     (ISO_Left_Tab . (shift tab)) (backtab . (shift tab)))
   "Keys, and those that they stand for when they have no command of their own.")
 
-;; What reads characters, such as a search, knows those of the keypad, too.
+;; Commands that read characters, such as searches, take those of the keypad, too.
 (dolist (entry key-substitutes)
   (let ((character (if (symbolp (cdr entry)) (get (cdr entry) 'ascii-character) (cdr entry))))
     (if (integerp character) (put (car entry) 'ascii-character character))))
 
 (defun define-key-substitutes (keymap)
-  "Let keys that have no command of their own do what is expected of them.
-Those of the keypad are what is on them, and others with Control or Meta are the keys alone. KEYMAP is the
-`function-key-map' of a console, which is used for keys that do nothing."
+  "Let keys that have no command of their own stand for others.
+Those of the keypad stand for the character on them, function keys with Control or Meta for the plain key. KEYMAP is the
+`function-key-map' of a console."
   (dolist (entry key-substitutes)
     (define-key keymap (vector (car entry)) (vector (cdr entry))))
   (dolist (key '(left right up down home end prior next insert delete deletechar
@@ -104,7 +104,7 @@ Those of the keypad are what is on them, and others with Control or Meta are the
     (dolist (modifiers '((control) (meta) (control meta)))
       (define-key keymap (vector (append modifiers (list key))) (vector key)))))
 
-;; ---- The keys behind prefixes
+;; ---- The keys after prefixes
 
 (define-keys ctl-x-map
   '("\C-b" list-buffers           "\C-c" save-buffers-kill-quill  "\C-e" eval-last-sexp

@@ -17,7 +17,6 @@
 
 (defun kill-new (text)
   "Make TEXT the newest killed text."
-  (unless (listp kill-ring) (setq kill-ring nil)) ; who sets it to a number means `kill-ring-max'
   (push text kill-ring)
   (if (> (length kill-ring) kill-ring-max)
       (setcdr (nthcdr (1- kill-ring-max) kill-ring) nil))
@@ -32,9 +31,9 @@
               (concat (pop kill-ring) text))))
 
 (defun current-kill (steps &optional stay)
-  "Return the text STEPS behind the last one yanked, and count from it the next time unless STAY."
+  "Return the text STEPS after the last one yanked in `kill-ring', and count from it the next time unless STAY."
   (let ((offered (and (= steps 0) interprogram-paste-function (funcall interprogram-paste-function))))
-    (if offered (let (interprogram-cut-function) (kill-new offered))) ; it is offered already
+    (if offered (let (interprogram-cut-function) (kill-new offered))) ; other programs have it already
     (if (null kill-ring) (error "Kill ring is empty"))
     (let* ((length (length kill-ring))
            (index (- length (length kill-ring-yank-pointer)))
@@ -46,7 +45,7 @@
 
 (defun copy-region-as-kill (start end)
   "Remember the text between START and END as killed, but leave it in the buffer.
-Killing several times in a row makes one text; no text does not count."
+Consecutive kills make one text. An empty region is ignored."
   (interactive "r")
   (unless (= start end)
     (let ((text (buffer-substring start end)))
@@ -68,29 +67,17 @@ Text that may not be deleted is remembered all the same."
   (copy-region-as-kill start end)
   (delete-region start end))
 
-(defvar kill-line-emptied nil
-  "Where \\[kill-line] last killed all text of a line that was shown.")
-
 (defun kill-line (&optional count)
   "Kill the rest of the line, or the line's end when nothing else is left.
-With a prefix argument, kill that many lines, backward when it is negative.
-When all of a line goes, what is hidden behind it goes with it."
+With a prefix argument, kill that many lines, backward when it is negative."
   (interactive "P")
-  (let* ((at-end (looking-at "[ \t]*$"))
-         ;; Lines that were empty before are no headings: they may stand within the hidden text.
-         (with-hidden (and (bolp)
-                           (if at-end
-                               (and (eq last-command 'kill-region) (eq kill-line-emptied (point)))
-                             (not (in-hidden-text-p)))))
-         (go-down (if with-hidden 'forward-line-with-hidden 'forward-line)))
-    (setq kill-line-emptied (if (and with-hidden (not at-end) (null count)) (point)))
-    (kill-region (point)
-                 (save-excursion
-                   (cond (count (funcall go-down (prefix-numeric-value count)))
-                         ((eobp) (signal 'end-of-buffer nil))
-                         (at-end (funcall go-down 1))
-                         (t (end-of-line)))
-                   (point)))))
+  (kill-region (point)
+               (save-excursion
+                 (cond (count (forward-line (prefix-numeric-value count)))
+                       ((eobp) (signal 'end-of-buffer nil))
+                       ((looking-at "[ \t]*$") (forward-line 1))
+                       (t (end-of-line)))
+                 (point))))
 
 (defun kill-word (count)
   "Kill the text up to the end of the COUNTth word from here."
@@ -122,10 +109,8 @@ When all of a line goes, what is hidden behind it goes with it."
   "Kill the text up to the COUNTth LETTER, a string or character, which goes too.
 A capital letter finds no small one, as in searches."
   (interactive (list (prefix-numeric-value current-prefix-arg) (read-letter "Zap to char: ")))
-  (let* ((whole-letters t) (start (point))
-         (text (if (stringp letter) letter (char-to-string letter)))
-         (case-fold-search (and case-fold-search (not (has-capitals-p text nil)))))
-    (search-forward text nil nil count)
+  (let ((start (point)) (text (if (stringp letter) letter (char-to-string letter))))
+    (or (search-as-typed 'search-forward text nil count) (error "Search failed: %s" text))
     (kill-region start (point))))
 
 (defun append-next-kill ()
@@ -135,30 +120,25 @@ A capital letter finds no small one, as in searches."
 
 ;; ---- Yanking
 
-(defvar yank-beginning nil
-  "A marker where the text just yanked begins. Unlike the mark, it stays there when a program writes before the text.")
+(defvar yanked-text nil
+  "The text that was yanked last.")
 
 (defun insert-copied-text (text)
-  "Insert TEXT, without newlines at its end where a name is asked for: whole lines are copied, but no name ends so."
-  (insert (if (and minibuffer-completion-table (window-minibuffer-p (selected-window)))
-              (substring text 0 (string-match "\n*\\'" text))
-            text)))
-
-(defun yank-text (text)
-  "Insert TEXT behind the mark, which is at point, and set `yank-beginning'."
-  (insert-copied-text text)
-  (if yank-beginning (set-marker yank-beginning nil))
-  (setq yank-beginning (copy-marker (mark t) t)))
+  "Insert TEXT, without the newlines at its end where a name is asked for: whole lines are copied, too."
+  (setq yanked-text (if (and minibuffer-completion-table (window-minibuffer-p (selected-window)))
+                        (substring text 0 (string-match "\n*\\'" text))
+                      text))
+  (insert yanked-text))
 
 (defun yank (&optional argument)
-  "Insert the newest killed text, with point behind it and the mark before it.
+  "Insert the newest killed text, with point after it and the mark before it.
 With just a prefix argument it is the other way round; with a number, insert the text that many kills ago."
   (interactive "*P")
   (let ((text (current-kill (cond ((listp argument) 0)
                                   ((eq argument '-) -1)
                                   (t (1- argument))))))
     (push-mark (point) t)
-    (yank-text text)
+    (insert-copied-text text)
     (if (consp argument) (exchange-point-and-mark t))
     (setq this-command 'yank)))
 
@@ -167,13 +147,11 @@ With just a prefix argument it is the other way round; with a number, insert the
   (interactive "*p")
   (unless (eq last-command 'yank)
     (error "Previous command was not a yank"))
+  (unless (string= (buffer-substring (point) (mark t)) yanked-text)
+    (error "A program has changed the yanked text"))
   (setq this-command 'yank)
-  (let* ((before (< (point) (mark t)))
-         (end (if before (mark t) (point)))
-         ;; Where a program has deleted it all and written something there, the marker has moved behind that.
-         (beginning (min yank-beginning end)))
-    (delete-region beginning end)
-    (goto-char beginning)
-    (set-marker (mark-marker t) beginning (current-buffer))
-    (yank-text (current-kill steps))
+  (let ((before (< (point) (mark t))))
+    (delete-region (point) (mark t))
+    (set-marker (mark-marker t) (point) (current-buffer))
+    (insert-copied-text (current-kill steps))
     (if before (exchange-point-and-mark t))))

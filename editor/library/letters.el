@@ -48,7 +48,7 @@ Before point, where a mark on a letter may just have been typed, it is deleted b
   (delete-letter (- count) kill))
 
 (defun delete-by-key (count &optional kill)
-  "Delete the COUNT letters before point on terminals, whose backspace key sends this; those behind it on displays.
+  "Delete the COUNT letters before point on terminals, whose backspace key sends this; those after it on displays.
 With a prefix argument they are killed."
   (interactive "*p\nP")
   (delete-letter (if (eq (console-type) 'x) count (- count)) kill))
@@ -56,7 +56,7 @@ With a prefix argument they are killed."
 ;; ---- Typed ones
 
 (defun typed-letter (first)
-  "Return the letter that begins with the character FIRST, as a string; what belongs to it is read."
+  "Return the letter that begins with the character FIRST, as a string. Read its further characters."
   (let ((letter (char-to-string first)) event longer)
     (while (and (null event) (unfinished-letter-p letter))
       (setq event (save-excursion (next-event-typed-here))
@@ -69,18 +69,16 @@ With a prefix argument they are killed."
 
 (defun rest-of-typed-letter ()
   "Return the events that go on with the letter whose first character is being inserted, as a list."
-  (let ((letter (if (eq this-command 'self-insert-command) (char-to-string last-command-char) ""))
-        event events)
+  (let ((letter (if (eq this-command 'self-insert-command) (char-to-string last-command-char) "")) events)
     (while (and (unfinished-letter-p letter)
-                ;; Nothing follows where letters are single characters.
-                (setq event (if executing-kbd-macro (next-command-event) (event-typed-at-once))))
-      (push event events)
-      (setq letter (concat letter (char-to-string (or (event-to-character event nil t) 0)))))
+                (or executing-kbd-macro (input-pending-p))) ; terminals of other encodings send one byte
+      (push (next-event-typed-here) events)
+      (setq letter (concat letter (char-to-string (or (event-to-character (car events) nil t) 0)))))
     (nreverse events)))
 
 (defun letter-of-last-key (keys)
-  "Return the letter that the last of KEYS begins, as a string; nil: it begins none.
-What belongs to it is read, as it would go into the text."
+  "Return the letter that the last of KEYS begins, as a string, or nil if it begins none.
+Read the rest of the letter, which would be inserted otherwise."
   (let* ((event (aref keys (1- (length keys))))
          (key (if (eq (event-type event) 'key-press) (event-key event))))
     (if (integerp key) (typed-letter key))))
@@ -94,11 +92,11 @@ What belongs to it is read, as it would go into the text."
 ;; ---- In columns
 
 (defun text-filled-up (text columns)
-  "Return TEXT with blanks behind it, so that it takes COLUMNS."
+  "Return TEXT, padded with blanks to COLUMNS."
   (concat text (make-string (max 0 (- columns (text-columns text))) ?\ )))
 
 (defun text-cut (text columns start)
-  "Return TEXT; when it takes more than COLUMNS, dots stand for what does not fit behind its first START columns."
+  "Return TEXT; when it takes more than COLUMNS, dots replace what does not fit after its first START columns."
   (if (<= (text-columns text) columns)
       text
     (let ((first 0) (last (length text)) room next)

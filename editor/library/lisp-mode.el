@@ -22,7 +22,7 @@
     ("(\\(let\\*?\\|if\\|cond\\|while\\|when\\|unless\\|dolist\\|lambda\\|progn\\|prog1\\|catch\\|condition-case\\|unwind-protect\\|save-[a-z-]+\\|interactive\\)\\b" 1 font-lock-keyword-face))
   "What Lisp mode shows in faces beside comments and strings.")
 
-(defconst lisp-comment-beginning "[ \t]*;*[ \t]*" "What stands before the text of a comment's lines.")
+(defconst lisp-comment-beginning "[ \t]*;*[ \t]*" "What is before the text of a comment's lines.")
 
 (defun lisp-mode ()
   "Major mode for Lisp programs. \\[eval-last-sexp] evaluates the expression before point.
@@ -50,7 +50,7 @@
 (defun lisp-indentation ()
   "Return the column of the Lisp line that begins at point; nil inside a string."
   (let* ((here (point))
-         (state (car (code-state)))
+         (state (code-state))
          (open (nth 1 state)))
     (cond ((nth 3 state) nil)
           ((null open) 0)
@@ -70,7 +70,7 @@
                               (t inside)))))))))
 
 (defun lisp-arguments-before (limit enough)
-  "Return how many arguments of the call whose function's name begins at point stand before LIMIT, at most ENOUGH."
+  "Return how many arguments of the call whose function's name begins at point are before LIMIT, at most ENOUGH."
   (let ((count -1))
     (save-excursion
       (condition-case nil

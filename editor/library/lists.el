@@ -19,7 +19,7 @@
 ;; ---- Compositions of `car' and `cdr'
 
 (defmacro define-compositions (&rest names)
-  "Define functions out of `car' and `cdr'. The letters of each of NAMES tell which, as in (cadr LIST)."
+  "Define functions out of `car' and `cdr'. The letters of each of NAMES say which, as in (cadr LIST)."
   (cons 'progn
         (mapcar '(lambda (name)
                    (let ((body 'list))

@@ -17,7 +17,7 @@
     (dolist (buffer (buffer-list))
       (let ((name (buffer-name buffer)))
         (unless (or (eq (aref name 0) ?\ ) (= (length result) buffers-menu-limit))
-          ;; Without the style, a name of dashes would be a line; as a suffix it may have percent signs.
+          ;; Without a style, a name of dashes would be a separator. A suffix may contain percent signs.
           (push (vector "%1" (list 'switch-to-buffer name) :style 'button :suffix (buffers-menu-label buffer))
                 result))))
     (nconc (nreverse result) items)))
@@ -75,6 +75,6 @@
      ["List Keys" describe-bindings t]
      ["Describe Mode" describe-mode t]
      ["Help on Help" help-for-help t]))
-  "The menubar of frames that nobody has given another one.")
+  "The menubar of frames that have no other one.")
 
 (setq current-menubar default-menubar)

@@ -14,7 +14,7 @@
 
 (defun display-warning (class message &optional level)
   "Show the warning MESSAGE of the kind CLASS, both symbols or strings.
-LEVEL tells how serious it is: `debug', `info', `notice', `warning' (the default), `error' and so on.
+LEVEL says how serious it is: `debug', `info', `notice', `warning' (the default), `error' and so on.
 MESSAGE may also be an error: a list of its name and data."
   (if (stringp message)
       nil
@@ -43,7 +43,7 @@ MESSAGE may also be an error: a list of its name and data."
   "The messages that are shown or hidden by others: ((LABEL . TEXT) ...).")
 
 (defun append-message (label text &optional frame stdout-p)
-  "Show TEXT behind the message of the kind LABEL, a symbol, if that is what shows, else as a new message.
+  "Add TEXT to the message of the kind LABEL, a symbol, if that is shown, else show it as a new message.
 With STDOUT-P, TEXT is output that was printed; in batch mode it goes to standard output without a line end."
   (cond ((noninteractive)
          (external-debugging-output text stdout-p)
@@ -71,7 +71,7 @@ message is about to come."
                (cdr (car message-stack)))))))
 
 (defun without-change-hooks-here ()
-  "Let changes of the current buffer's text call no function that was added for all texts."
+  "Disable the global change hooks in the current buffer."
   (dolist (hook (change-hooks))
     (set (make-local-variable hook) nil)))
 
@@ -81,7 +81,7 @@ message is about to come."
     (set-buffer " *Echo Area*")
     (let ((inhibit-read-only t)
           (zquill-region-stays zquill-region-stays)) ; messages come at any time
-      ;; An error in a hook could not be told, and each key clears the last message.
+      ;; An error in a hook could not be shown here, and each key clears the last message.
       (without-change-hooks
        (if erase (erase-buffer))
        (goto-char (point-max))

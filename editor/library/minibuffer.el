@@ -16,8 +16,8 @@
 
 (define-keys minibuffer-local-map
   '("\r" exit-minibuffer  "\n" exit-minibuffer  "\C-g" abort-recursive-edit
-    "\e\e\e" abort-recursive-edit       ; what people try who don't know C-g,
-    "\e\C-g" abort-recursive-edit       ; or remember it behind ESC
+    "\e\e\e" abort-recursive-edit       ; for users who don't know C-g,
+    "\e\C-g" abort-recursive-edit       ; or type it after ESC
     "\M-p" previous-history-element  up previous-history-element
     "\M-n" next-history-element  down next-history-element))
 (define-keys minibuffer-local-completion-map
@@ -38,7 +38,7 @@
   "What `completing-read' got as its TABLE.")
 (defvar minibuffer-completion-predicate nil
   "What `completing-read' got as its PREDICATE.")
-;; Several questions may wait, and each has its own.
+;; Each open question has its own values.
 (mapc 'make-variable-buffer-local
       '(minibuffer-history-variable minibuffer-history-position minibuffer-typed-line
         minibuffer-completion-table minibuffer-completion-predicate))
@@ -46,11 +46,11 @@
   "*Non-nil means that commands in the minibuffer may read there too.")
 
 (defun visible-prompt (prompt)
-  "Return PROMPT, or only its ends where it would leave no room for an answer: one has the question.
-The other one may be the name of the file that it is about."
+  "Return PROMPT, or only its ends if it leaves no room for an answer. The last part has the question.
+The other end may be the name of a file."
   (let* ((window (minibuffer-window))
          (room (max 20 (- (* (window-width window) (window-height window)) 10))))
-    ;; However narrow the window is, "kill anyway? (yes or no) " can be read.
+    ;; Leave room for "kill anyway? (yes or no) " in the narrowest window.
     (text-cut prompt room (min (/ room 3) (max 0 (- room 28))))))
 
 (defun read-in-minibuffer-window (prompt initial keymap history)
@@ -62,7 +62,7 @@ The other one may be the name of the file that it is about."
          (history (or history 'minibuffer-history))
          (table minibuffer-completion-table)
          (predicate minibuffer-completion-predicate)
-         ;; Those of the command that reads.
+         ;; Commands in the minibuffer must not change those of the command that asks.
          (current-prefix-arg current-prefix-arg)
          (last-command last-command)
          (this-command this-command)
@@ -78,7 +78,7 @@ The other one may be the name of the file that it is about."
             minibuffer-history-variable history
             minibuffer-completion-table table
             minibuffer-completion-predicate predicate
-            ;; Scrolled sideways, one line shows more than a long line's end.
+            ;; A window of one line scrolls a long answer sideways.
             truncate-lines (= (window-height (minibuffer-window)) 1)
             prompt-columns (text-columns (visible-prompt prompt)))
       (setq buffer-undo-list nil)       ; earlier answers don't come back
@@ -101,12 +101,12 @@ The other one may be the name of the file that it is about."
   (interactive)
   (unless (or (not (window-minibuffer-p (selected-window))) (eq (window-buffer) (innermost-question)))
     (if (and (innermost-question) (eq (selected-window) (active-minibuffer-window)))
-        (set-window-buffer (selected-window) (innermost-question))) ; it came from a display that was lost
+        (set-window-buffer (selected-window) (innermost-question))) ; an older one showed
     (error "Another question was asked since; answer that first"))
   (throw 'exit nil))
 
 (defun abort-recursive-edit ()
-  "Give up what the minibuffer or the recursive edit was for. If others were begun since, the last one ends."
+  "End the innermost question or recursive edit, and give up what it was for."
   (interactive)
   (if (or (> (minibuffer-depth) 0) (> command-loop-level 0))
       (throw 'exit t)
@@ -172,7 +172,7 @@ grew, or `stuck'."
   (let ((result (minibuffer-try-completion)))
     (cond ((null result) (minibuffer-failure "[No match]"))
           ((eq result 'exact)
-           ;; What a directory holds is worth more than that it is there.
+           ;; For a directory, show what it contains.
            (if (or (eq last-command this-command) (eq (char-before (point-max)) ?/))
                (minibuffer-completion-help)
              (minibuffer-note " [Complete, but not unique]")))
@@ -187,7 +187,7 @@ grew, or `stuck'."
          (completion (try-completion text minibuffer-completion-table minibuffer-completion-predicate)))
     (cond ((null completion) (minibuffer-failure "[No match]"))
           ((or (eq completion t) (<= (length completion) (length text)))
-           ;; A blank or hyphen that the names have here is as good as typed.
+           ;; Insert the blank or hyphen that the names have here.
            (let ((longer (or (completion-after text " ") (completion-after text "-"))))
              (if (and longer (not (eq completion t)))
                  (progn (goto-char (point-max)) (insert longer))
@@ -218,10 +218,10 @@ grew, or `stuck'."
   (minibuffer-note (concat " " text)))
 
 (defun minibuffer-note (text)
-  "Show TEXT behind the minibuffer's text until a key is typed, at most for two seconds."
+  "Show TEXT after the minibuffer's text until a key is typed, at most for two seconds."
   (save-excursion
     (let ((start (point-max))
-          (inhibit-quit t)) ; the quit character is the key that ends the note, and then leaves the minibuffer
+          (inhibit-quit t)) ; C-g ends the note, and then leaves the minibuffer
       (goto-char start)
       (insert text)
       (goto-char start)
@@ -279,114 +279,51 @@ grew, or `stuck'."
 ;; ---- Short questions
 
 (defun typed-at-p (console event)
-  "Say whether EVENT is for CONSOLE, not from another terminal or display that the user has gone to."
-  (or executing-kbd-macro               ; wherever it was recorded
+  "Say whether EVENT is for CONSOLE, not from another terminal or display."
+  (or executing-kbd-macro               ; its events may come from another console
       (memq (cdfw-console (event-channel event)) (list nil console))))
 
 (defun go-on-elsewhere (events)
-  "Give up what is asked here. EVENTS, which were typed at another terminal or display, do there what they do."
+  "Quit the question here. EVENTS, typed at another terminal or display, take effect there."
   (setq unread-command-events (append events unread-command-events))
   (signal 'quit nil))
 
 (defun next-event-typed-here ()
-  "Return the next event of the user. If he has gone to another terminal or display, give up what waits for it."
+  "Return the next event of the user. An event from another terminal or display quits what waits here."
   (let* ((console (selected-console)) (event (next-command-event)))
     (if (typed-at-p console event) event (go-on-elsewhere (list (copy-event event))))))
-
-(defun event-typed-at-once ()
-  "Return the next event of the user if it comes within a moment, else nil."
-  (if (and (not (sit-for 0.3)) (input-pending-p)) (next-event-typed-here)))
 
 (defun read-keys-typed-here (prompt)
   "Show PROMPT and return the keys that the user types until they have a command or none, as a vector of events."
   (let* ((console (selected-console)) (keys (read-key-sequence prompt)))
     (if (typed-at-p console (aref keys 0)) keys (go-on-elsewhere keys))))
 
-(defun show-message-again (shown)
-  "Show the message SHOWN, as `message-stack' had it, unless there is another one by now."
-  (if (and shown (null message-stack)) (append-message (car shown) (cdr shown))))
-
-(defun read-char (&optional otherwise)
-  "Return the character of the next key that has one; or OTHERWISE, if it is not nil, for a key or menu with a command."
+(defun read-char ()
+  "Return the character of the next key that has one."
   (let ((question (car message-stack)) event character)
     (save-excursion                     ; the user may go to another frame before typing
       (while (null (setq event (next-event-typed-here)
-                         character (or (event-to-character event nil t)
-                                       (if (and otherwise (command-event-p event)) otherwise))))
-        ;; Who closes a hidden window again does not see what is asked.
+                         character (event-to-character event nil t)))
+        ;; The user may have tried to close a hidden frame, which does not show the question.
         (if (eq (event-type event) 'misc-user) (show-selected-frame))
-        (show-message-again question))) ; a click has hidden it
+        ;; A click removes the message.
+        (if (and question (null message-stack)) (append-message (car question) (cdr question)))))
     character))
-
-(defun command-event-p (event)
-  "Say whether EVENT is a command, the prefix of one, a pasted text or a click into a text.
-Menus and the close buttons of frames send commands, too.
-Letters that no character stands for are none. The wheel shows more of what is asked about."
-  (let ((type (event-type event)))
-    (cond ((eq type 'misc-user) (or (memq (event-function event) '(call-interactively eval)) (pasted-text event)))
-          ((eq type 'key-press) (or (key-binding (vector event)) (lookup-key function-key-map (vector event))))
-          ((eq type 'button-press) (and (null executing-kbd-macro) ; a command is none of the answers there
-                                        (event-over-text-area-p event) (memq (event-button event) '(1 2 3))
-                                        (event-window event) ; not where the question is
-                                        (not (brings-frame-back-p event)))))))
-
-(defun read-answer (&optional otherwise)
-  "Return what `read-char' does; on keyboards of other scripts, the Latin letter of the key's place."
-  (let ((x-latin-letters-wanted (selected-console)))
-    (read-char otherwise)))
-
-(defun command-key-p (character)
-  "Say whether CHARACTER, that of the last key, is no text."
-  (or (< character ?\ ) (memq 'meta (event-modifiers last-input-event))))
-
-(defun milliseconds-now ()
-  "Return the time in milliseconds, to be compared with what this returned a moment ago."
-  (let ((time (current-time)))
-    (+ (* 1000 (nth 1 time)) (/ (nth 2 time) 1000))))
-
-(defvar typed-on-at nil
-  "When who is asked has last typed a command, a text or what belongs to it, in milliseconds; nil: he has not.")
-(defvar wrong-letter-at nil
-  "When who is asked has last typed a letter that is no answer, in milliseconds; nil: he has not.")
-
-(defun read-answer-after-pause ()
-  "Return what `read-answer' does, or 0 for a command or text and what belongs to it.
-Who types that has not seen the question: until he pauses, nothing is an answer. Others go on meanwhile.
-A text begins with two letters that are no answers: one may be a slip, put right at once."
-  (let* ((character (read-answer)) (now (milliseconds-now))
-         (wrong (not (memq (downcase character) '(?y ?\  ?n 127)))))
-    (when (and (null executing-kbd-macro) (/= character 7)
-               (or (command-key-p character)
-                   (and typed-on-at (< (- now typed-on-at) 500))
-                   (and wrong wrong-letter-at (< (- now wrong-letter-at) 500))))
-      (setq typed-on-at now
-            character 0))
-    (if wrong (setq wrong-letter-at now))
-    character))
-
-(defun read-answer-to (question answers read)
-  "Return what the function READ returns, the answer to QUESTION, in small letters.
-A keyboard macro that has none of ANSWERS ends, and all its repetitions: its next keys were meant for what comes behind.
-What answers while one is recorded is left out where there is no question."
-  (let* ((recorded (kbd-macro-answers))
-         (answer (let ((reading-answer t)) (catch 'execute-kbd-macro (downcase (funcall read))))))
-    (if recorded (kbd-macro-answers recorded))
-    (if (and executing-kbd-macro (not (member answer answers))) (error "Macro ended at `%s'" question))
-    answer))
 
 (defun y-or-n-p (question)
   "Ask QUESTION; return t for the key y or SPC, nil for n or DEL."
   (if (noninteractive)
       (yes-or-no-p question)
     (show-selected-frame)
-    (let ((prompt question) typed-on-at wrong-letter-at shown answer)
+    (let ((prompt question)
+          (x-latin-letters-wanted t)    ; on keyboards of other scripts, the keys at the same places
+          answer)
       (while (not (memq answer '(?y ?\  ?n 127)))
+        (if answer (ding))              ; this also ends a keyboard macro
         (setq answer (let ((cursor-in-echo-area t))
-                       (setq shown (message "%s(y or n) " (visible-prompt prompt)))
-                       (read-answer-to question '(?y ?\  ?n 127 7) 'read-answer-after-pause)))
-        (if (= answer 7) (signal 'quit nil))
-        ;; A timeout or process may have hidden the question, and nobody answers what he does not see.
-        (unless (equal (cdr (car message-stack)) shown) (setq answer nil))
-        (unless (string-match "^Please" prompt) (setq prompt (concat "Please answer y or n.  " question))))
+                       (message "%s(y or n) " (visible-prompt prompt))
+                       (downcase (read-char)))
+              prompt (concat "Please answer y or n.  " question))
+        (if (= answer 7) (signal 'quit nil)))
       (message "%s(y or n) %s" (visible-prompt question) (if (memq answer '(?y ?\ )) "y" "n"))
       (not (null (memq answer '(?y ?\ )))))))

@@ -37,10 +37,6 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
   (interactive)
   (begin-major-mode 'text-mode "Text" text-mode-map text-mode-syntax-table 'text-mode-hook))
 
-(defun tex-file-p ()
-  "Say whether the current buffer visits a file of TeX. There is no mode for those."
-  (and buffer-file-name (string-match "\\.\\(tex\\|ltx\\|sty\\|cls\\)\\'" buffer-file-name)))
-
 ;; ---- The modeline
 
 (defvar minor-mode-alist
@@ -48,7 +44,7 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
     (overwrite-mode " Ovwrt")
     (auto-fill-function " Fill")
     (defining-kbd-macro " Def"))
-  "What the modeline tells of minor modes: ((VARIABLE TEXT) ...), TEXT where VARIABLE is non-nil.")
+  "What the modeline shows for minor modes: ((VARIABLE TEXT) ...), TEXT where VARIABLE is non-nil.")
 
 (defvar minor-mode-map-alist nil
   "The keymaps of minor modes: ((VARIABLE . KEYMAP) ...), KEYMAP active where VARIABLE is non-nil.")
@@ -71,16 +67,16 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
   "Return whether a minor mode that is VALUE now shall be on, after its command was given the prefix ARGUMENT."
   (if argument (> (prefix-numeric-value argument) 0) (not value)))
 
-(defvar line-number-mode t "*Non-nil means that the modeline tells the number of the line.")
+(defvar line-number-mode t "*Non-nil means that the modeline shows the line number.")
 (defun line-number-mode (&optional argument)
-  "Show the number of the line in the modeline, or no longer; with a prefix argument, show it if positive."
+  "Toggle the line number in the modeline; with a prefix argument, show it if positive."
   (interactive "P")
   (setq line-number-mode (mode-after-toggle line-number-mode argument))
   (redraw-modeline t))
 
-(defvar column-number-mode t "*Non-nil means that the modeline tells the column of point.")
+(defvar column-number-mode t "*Non-nil means that the modeline shows the column of point.")
 (defun column-number-mode (&optional argument)
-  "Show the column of point in the modeline, or no longer; with a prefix argument, show it if positive."
+  "Toggle the column of point in the modeline; with a prefix argument, show it if positive."
   (interactive "P")
   (setq column-number-mode (mode-after-toggle column-number-mode argument))
   (redraw-modeline t))
@@ -125,69 +121,45 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
     (indent-to column)))
 
 (defun indented-with-tabs-p ()
-  "Say whether lines are indented with tabs here: as the nearest one is that could be, or as `indent-tabs-mode' has it.
-Some languages tell tabs from blanks, and people don't like both in one file. YAML and Python, which have no mode, allow
-no tabs behind lines that begin with a few blanks."
-  (let ((pattern (concat "^\\(\t\\|" (make-string tab-width ?\ ) "\\)")))
-    (save-excursion
-      (if (or (re-search-backward pattern nil t) (re-search-forward pattern nil t))
-          (eq (char-after (point-at-bol)) ?\t)
-        (goto-char (point-min))
-        (and indent-tabs-mode
-             (not (and (eq indent-line-function 'indent-like-line-above)
-                       (re-search-forward "^ +[^ \n]" nil t))))))))
+  "Say whether lines are indented with tabs here: as the nearest indented line is, or else as `indent-tabs-mode' says."
+  (save-excursion
+    (if (or (re-search-backward "^[ \t]" nil t) (re-search-forward "^[ \t]" nil t))
+        (eq (char-after (point-at-bol)) ?\t)
+      indent-tabs-mode)))
 
-(defvar code-cache nil
-  "What `code-state' has found last: (TICK FROM LINE START PLACE (OPEN . COLUMN)...).
-TICK is the `buffer-modified-tick' for which it holds, FROM the beginning of the accessible text, LINE where the line
-begins. When a region is indented, a line is read from where the last one was, and of each block around it is known
-that it begins at OPEN and belongs to COLUMN.")
-(make-variable-buffer-local 'code-cache)
+(defvar code-place nil
+  "Where `code-state' last began to parse: (TICK START PLACE).
+PLACE is outside of all brackets, START the beginning of the accessible text. Both hold while `buffer-modified-tick' is
+TICK.")
+(make-variable-buffer-local 'code-place)
 
 (defun indent-code-line (indentation)
   "Indent the line to the column that the function INDENTATION returns at its beginning, unless that is nil."
   (let ((column (save-excursion (beginning-of-line) (funcall indentation))))
     (if column (indent-line-to column))
-    (if code-cache (setcar code-cache (buffer-modified-tick))))) ; nothing before the line has changed
+    (setcar code-place (buffer-modified-tick)))) ; the text before the line has not changed
 
-(defun code-state (&optional between-p read)
-  "Return (STATE START PLACE) for point, where a line of code begins.
-STATE is what `parse-partial-sexp' tells of it, or READ in its place. START is where the definitions around it begin,
-PLACE a place before it between two of these. The function BETWEEN-P says, given STATE and PLACE, whether point is such a
-place itself."
-  (let* ((here (point))
-         (known (and (eq (nth 0 code-cache) (buffer-modified-tick))
-                     (eq (nth 1 code-cache) (point-min))
-                     (<= (nth 2 code-cache) here)))
-         (start (nth 3 code-cache))
-         (place (nth 4 code-cache))
-         (blocks (if known (nthcdr 5 code-cache)))
-         state)
+(defun code-state ()
+  "Return what `parse-partial-sexp' returns for point, where a line of code begins.
+When a region is indented, each line is read from the last one that was outside of brackets."
+  (let ((here (point)) state)
+    (unless (and (eq (nth 0 code-place) (buffer-modified-tick))
+                 (eq (nth 1 code-place) (point-min))
+                 (<= (nth 2 code-place) here))
+      (setq code-place (list nil (point-min) (save-excursion (beginning-of-defun) (point)))))
     (save-excursion
-      (save-restriction
-        ;; A definition may have begun with that line. What stands before one, over empty lines, has two lines at most.
-        (when known
-          (goto-char (nth 2 code-cache))
-          (skip-chars-backward " \t\r\n")
-          (forward-line -1)
-          (narrow-to-region (point) (point-max))
-          (goto-char here))
-        (if (or (beginning-of-defun) (not known))
-            (setq start (point) place (if known (max place start) start))))
-      (setq state (funcall (or read 'parse-partial-sexp) place here)))
-    (if (and between-p (funcall between-p state place)) (setq place here))
-    (setq code-cache (append (list (buffer-modified-tick) (point-min) here start place) blocks))
-    (list state start place)))
-
-(defun code-block-column (open find)
-  "Return the column that the block around the line of `code-state' belongs to: what FIND returns for its beginning, OPEN."
-  (let ((blocks (nthcdr 5 code-cache)))
-    (while (and blocks (> (car (car blocks)) open)) ; these have ended
-      (setq blocks (cdr blocks)))
-    (unless (eq (car (car blocks)) open)
-      (push (cons open (save-excursion (funcall find open))) blocks))
-    (setcdr (nthcdr 4 code-cache) blocks)
-    (cdr (car blocks))))
+      (setq state (parse-partial-sexp (nth 2 code-place) here))
+      (cond ((or (nth 3 state) (nth 4 state)))
+            ((null (nth 1 state)) (setcar (nthcdr 2 code-place) here))
+            ((and definition-start      ; does a block of definitions begin above?
+                  (progn (skip-chars-backward " \t\r\n")
+                         (beginning-of-line)
+                         (if (eq (following-char) ?{) (forward-line -1))
+                         (and (looking-at definition-start) (match-beginning 2))))
+             (setcar (nthcdr 2 code-place) (match-end 0))
+             (setq state (parse-partial-sexp (match-end 0) here)))))
+    (setcar code-place (buffer-modified-tick))
+    state))
 
 (defun indent-like-line-above ()
   "Give an empty line the indentation of the text above; other lines have their own."
@@ -199,12 +171,12 @@ place itself."
 
 (defun indent-relative ()
   "Go to the next column in which a word of the line above begins, or to the next tab stop.
-Behind text, and below a line with tabs behind its text, insert a tab: it separates the columns of a list."
+After text, insert a tab."
   (interactive "*")
   (let* ((start (current-column))
          (column (save-excursion
                    (skip-chars-backward " \t")
-                   (when (and (bolp) (re-search-backward "^[^\n]" nil t) (not (looking-at "[ \t]*[^ \t\n][^\t\n]*\t")))
+                   (when (and (bolp) (re-search-backward "^[^\n]" nil t))
                      (let ((end (save-excursion (end-of-line) (point))))
                        (move-to-column start)
                        (or (looking-at "[ \t]") (skip-chars-forward "^ \t" end))
@@ -235,18 +207,7 @@ Behind text, and below a line with tabs behind its text, insert a tab: it separa
 (defun indent-rigidly (start end columns)
   "Move the lines between START and END to the right by COLUMNS, the prefix argument; to the left if it is negative."
   (interactive "*r\np")
-  (indent-lines start end (lambda () (move-line-by columns))))
-
-(defun move-line-by (columns)
-  "Move the text of this line to the right by COLUMNS, or to the left.
-A tab behind blanks belongs to the text, where the mode knows none: YAML has scripts and makefiles in its blocks."
-  (beginning-of-line)
-  (let ((blanks (if (and (eq indent-line-function 'indent-like-line-above) (looking-at " +\t"))
-                    (- (match-end 0) (point) 1)
-                  0)))
-    (cond ((or (= blanks 0) (< (+ blanks columns) 0)) (indent-line-to (max 0 (+ (current-indentation) columns))))
-          ((> columns 0) (insert-char ?\  columns))
-          (t (delete-char (- columns))))))
+  (indent-lines start end (lambda () (indent-line-to (max 0 (+ (current-indentation) columns))))))
 
 (defun tab-to-tab-stop ()
   "Insert blanks up to the next tab stop."
@@ -256,12 +217,9 @@ A tab behind blanks belongs to the text, where the mode knows none: YAML has scr
 ;; ---- Definitions
 
 (defvar definition-start nil
-  "A regular expression for the end of what stands before a definition.
+  "A regular expression for the end of what precedes a definition.
+Its second group matches the beginning of a block that holds definitions.
 Nil means that definitions begin with an opening parenthesis in the first column.")
-
-(defvar raw-text-start 'ignore
-  "A function that returns where the text around point begins if that is no code, though it may look so; else nil.
-No definition starts there.")
 
 (defun beginning-of-defun (&optional count)
   "Go back to the beginning of a definition, COUNT times. Return t if there is one."
@@ -275,15 +233,12 @@ No definition starts there.")
   "Do the work of `beginning-of-defun' for one definition. Native code calls it for every scan: it has to be quick."
   (if (null definition-start)
       (search-backward-in-code "^\\s(")
-    (let ((here (point)) start raw)
+    (let ((here (point)) start)
       (while (and (null start) (search-backward-in-code definition-start))
         (save-excursion
           (goto-char (match-end 0))
-          (skip-chars-forward " \t\r\n")
-          (if (< (point) here) (setq start (point))))
-        (when (and start (setq raw (funcall raw-text-start)))
-          (goto-char (max raw (point-min)))
-          (setq start nil)))
+          (skip-chars-forward "; \t\r\n")
+          (if (< (point) here) (setq start (point)))))
       (if start (progn (goto-char start) t)))))
 
 (defun search-backward-in-code (pattern)
@@ -294,7 +249,7 @@ No definition starts there.")
     (if found t)))
 
 (defun end-of-defun (&optional count)
-  "Go to the line behind the end of a definition, COUNT times."
+  "Go to the line after the end of a definition, COUNT times."
   (interactive "_p")
   (let ((count (or count 1)))
     (while (> count 0)
@@ -307,7 +262,7 @@ No definition starts there.")
       (setq count (1- count)))))
 
 (defun forward-definition ()
-  "Go from the beginning of a definition to the line behind it."
+  "Go from the beginning of a definition to the line after it."
   (if definition-start
       (while (condition-case nil
                  (progn (forward-sexp 1) (not (or (eobp) (eq (preceding-char) ?}))))

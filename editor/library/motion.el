@@ -19,87 +19,33 @@
   (interactive "_p")
   (line-move (- count)))
 
-(defun forward-over-hidden-text ()
-  "Go forward to where text is shown."
-  (while (and (not (eobp)) (text-hidden-p (point)))
-    (goto-char (min (next-extent-change (point)) (point-max)))))
-
-(defun beginning-of-shown-line ()
-  "Go back to where the line of the screen begins that holds point. Text in which lines end may be hidden in it."
-  (beginning-of-line)
-  (while (and (not (bobp)) (text-hidden-p (1- (point))))
-    (while (and (not (bobp)) (text-hidden-p (1- (point))))
-      (goto-char (max (previous-extent-change (point)) (point-min))))
-    (beginning-of-line)))
-
-(defun next-shown-line ()
-  "Go to the text of the next line whose beginning is shown. Return nil if there is none."
-  (end-of-line)
-  (while (and (not (eobp)) (text-hidden-p (point)))
-    (forward-over-hidden-text)
-    (end-of-line))
-  (unless (eobp)
-    (forward-char 1)
-    (forward-over-hidden-text)
-    t))
-
-(defun previous-shown-line ()
-  "Go to the text of the line before whose beginning is shown. Return nil if there is none."
-  (beginning-of-shown-line)
-  (unless (bobp)
-    (forward-char -1)
-    (beginning-of-shown-line)
-    (forward-over-hidden-text)
-    t))
-
 (defun line-hidden-p ()
-  "Say whether `selective-display' hides the line of point because of its indentation."
+  "Say whether `selective-display' hides this line."
   (and (integerp selective-display)
        (> selective-display 0)
        (>= (current-indentation) selective-display)))
 
-(defun forward-shown-line (count)
-  "Go down COUNT lines, up when it is negative, past what `selective-display' or the property `invisible' hides.
-Return how many lines are missing."
-  (let* ((here (point))
-         (left (forward-line count))
-         (step (if (< count 0) 'previous-shown-line 'next-shown-line))
-         (missing (abs count)))
-    (if (not (or (and (integerp selective-display) (> selective-display 0))
-                 (map-extents (lambda (extent argument) t) nil (max (1- (min here (point))) (point-min))
-                              (min (1+ (max here (point))) (point-max)) nil nil 'invisible)))
-        ;; `forward-line' takes the end of a last line without newline for another line.
-        (if (and (> count 0) (eobp) (not (bolp)) (/= (point) here)) (1+ left) (abs left))
-      (goto-char here)
-      (while (and (> missing 0)
-                  (let (moved)
-                    (while (and (setq moved (funcall step)) (line-hidden-p)))
-                    moved))
-        (setq here (point) missing (1- missing)))
-      (goto-char here)                  ; all that follows may be hidden
-      missing)))
-
-(defun in-hidden-text-p ()
-  "Say whether point is where nothing is shown, as after a search."
-  (or (line-hidden-p)
-      (and (not (bobp)) (not (eobp)) (text-hidden-p (1- (point))) (text-hidden-p (point)))))
-
-(defun leave-hidden-text ()
-  "If only hidden text is before the end of the line, go to the end of the shown text above it.
-The mouse finds the former end where the latter is shown."
+(defun leave-hidden-lines ()
+  "Go from a hidden line to the end of the line shown above it."
   (when (line-hidden-p)
     (while (and (line-hidden-p) (= (forward-line -1) 0)))
-    (end-of-line))
-  (if (eolp)
-      (while (and (not (bobp)) (text-hidden-p (1- (point))))
-        (goto-char (max (previous-extent-change (point)) (point-min))))))
+    (end-of-line)))
 
-(defun forward-line-with-hidden (count)
-  "Go down COUNT lines, up when it is negative. Hidden lines belong to the one above that is shown.
+(defun forward-shown-line (count)
+  "Go down COUNT lines, up when it is negative, past those that `selective-display' hides.
 Return how many lines are missing."
-  (let ((missing (forward-shown-line count)))
-    (if (and (> missing 0) (> count 0)) (goto-char (point-max)))
-    missing))
+  (let ((here (point)) (step (if (< count 0) -1 1)) (missing (abs count)) moved)
+    (if (not (and (integerp selective-display) (> selective-display 0)))
+        (setq missing (abs (forward-line count)))
+      (while (and (> missing 0)
+                  (progn (setq here (point)
+                               moved (= (forward-line step) 0))
+                         (while (and moved (line-hidden-p)) (setq moved (= (forward-line step) 0)))
+                         moved))
+        (setq missing (1- missing)))
+      (if (line-hidden-p) (goto-char here))) ; all that follows is hidden
+    ;; `forward-line' takes the end of a last line without newline for another line.
+    (if (and (> count 0) (eobp) (not (bolp)) (/= (point) here)) (1+ missing) missing)))
 
 (defun line-move (count)
   "Go down COUNT lines, up when it is negative, and keep to the column."
@@ -110,8 +56,7 @@ Return how many lines are missing."
           ((< count 0) (signal 'beginning-of-buffer nil))
           (next-line-add-newlines (break-line missing))
           (t (signal 'end-of-buffer nil))))
-  (move-to-column (or goal-column temporary-goal-column))
-  (if (or (bolp) (text-hidden-p (1- (point)))) (forward-over-hidden-text)))
+  (move-to-column (or goal-column temporary-goal-column)))
 
 (defun beginning-of-buffer (&optional tenths)
   "Go to the beginning of the buffer and leave the mark where point was, unless the region is active.
@@ -182,7 +127,7 @@ With a prefix argument, go that many tenths of the buffer from its end."
   (interactive "_p")
   (let ((count (or count 1)))
     (while (> count 0)
-      (beginning-of-line)               ; from the end of a paragraph's last line, that one is meant, not the next
+      (beginning-of-line)               ; at the end of its last line, point is in the paragraph
       (skip-chars-forward " \t\n")
       (if (re-search-forward "\n[ \t]*\n" nil t)
           (goto-char (1+ (match-beginning 0)))
@@ -207,7 +152,7 @@ With a prefix argument, go that many tenths of the buffer from its end."
   (truncate (/ (* 1.0 dividend whole) divisor)))
 
 (defun what-cursor-position ()
-  "Tell the character at point, its code, and where in the buffer it stands."
+  "Show the character at point, its code, and its place in the buffer."
   (interactive "_")
   (let ((place (format "point=%d of %d (%d%%) column %d" (point) (buffer-size)
                        (if (> (buffer-size) 0) (part-of (1- (point)) (buffer-size) 100) 0)
@@ -226,7 +171,7 @@ With a prefix argument, go that many tenths of the buffer from its end."
       (- (buffer-size) (forward-line (buffer-size))))))
 
 (defun what-line ()
-  "Tell the number of the line that point is in."
+  "Show the number of the line that point is in."
   (interactive "_")
   (save-restriction
     (widen)
@@ -243,7 +188,7 @@ With a prefix argument, go that many tenths of the buffer from its end."
     count))
 
 (defun count-lines-region (start end)
-  "Tell how many lines and characters the region has."
+  "Show how many lines and characters the region has."
   (interactive "_r")
   (let ((lines (count-lines start end)) (letters (count-letters start end)))
     (message "Region has %d line%s, %d character%s" lines (if (= lines 1) "" "s") letters (if (= letters 1) "" "s"))))

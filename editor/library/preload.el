@@ -51,7 +51,7 @@
 (if (valid-console-type-p 'x)
     (mapcar '(lambda (file) (load file nil t)) '("scrollbars" "toolbars" "menubars" "selections" "mouse" "x-displays")))
 
-;; Whoever changes a file and loads the compiled one, which is older, wants to know.
+;; Loading a compiled file that is older than its source gives a warning.
 (setq load-warn-when-source-newer t)
 
 ;; The first values are for programs without a user, and for small memories.

@@ -6,7 +6,7 @@
   "Run PROGRAM with the ARGUMENTS, which are strings, and wait for it to end.
 Its input comes from the file INFILE; nil means that there is none. Its output is inserted into BUFFER at
 point: a buffer or its name, t for the current buffer, nil to drop it, or 0 to drop it and not wait for the
-program. BUFFER may also be (REAL-BUFFER STDERR), where STDERR tells what happens to error messages: t puts
+program. BUFFER may also be (REAL-BUFFER STDERR), where STDERR says what happens to error messages: t puts
 them with the output, nil drops them, and a string names a file for them.
 A non-nil DISPLAY shows the output as it arrives.
 Return the exit status, or a string that describes the signal that ended the program. Without waiting,
@@ -14,8 +14,8 @@ return nil."
   (apply 'call-process-internal program infile buffer display arguments))
 
 (defun temporary-directory ()
-  "Return the directory for files that are needed for a moment."
-  (let ((own (getenv "TMPDIR")))        ; with su, it may be that of somebody else
+  "Return the directory for temporary files."
+  (let ((own (getenv "TMPDIR")))        ; after `su', it may belong to another user
     (if (and own (file-directory-p own) (file-writable-p own)) own "/tmp")))
 
 (defun call-process-region (start end program &optional delete buffer display &rest arguments)
@@ -27,13 +27,13 @@ other arguments and the value are those of `call-process'."
     (make-private-directory directory)
     (unwind-protect
         (progn
-          ;; The program gets the text as it is here, not as files keep it. While it runs, an auto-save file may
-          ;; have to be written, in the format that keeps a secret.
+          ;; The program gets the text as the buffer has it, not in a file format. Auto-save files keep their
+          ;; format, which may encrypt.
           (let ((buffer-file-format nil) (auto-save-file-format t) write-region-annotate-functions)
             (write-region start end file nil 'quiet))
           (if (not (and delete (not (stringp start))))
               (apply 'call-process program (list file directory) buffer display arguments)
-            ;; The text stays until all has gone well.
+            ;; Delete the text only after success.
             (let ((from (copy-marker (min start end))) (to (copy-marker (max start end))))
               (if (and (>= (point) from) (<= (point) to))
                   (goto-char to))
@@ -83,17 +83,10 @@ argument, it is inserted at point, unless COMMAND ends in `&'."
       (start-shell-command (substring command 0 (match-beginning 0)) output)
     (shell-command-on-region nil nil command output)))
 
-(defun shell-command-directory ()
-  "Return the directory for a shell command. If that of the buffer is gone, ask whether one above it will do.
-A command that deletes files or calls `make' must not work elsewhere unasked."
-  (let ((directory default-directory))
-    (while (not (file-accessible-directory-p directory))
-      (setq directory (file-name-directory (directory-file-name directory))))
-    (or (string= directory default-directory)
-        (yes-or-no-p (format "%s %s.  Run the command in %s? " default-directory
-                             (if (file-exists-p default-directory) "cannot be entered" "is gone") directory))
-        (error "There is no directory %s for the command" default-directory))
-    directory))
+(defun check-shell-directory ()
+  "Signal an error if the directory for a shell command is gone: the command would run in another one."
+  (or (file-accessible-directory-p default-directory)
+      (error "There is no directory %s for the command" default-directory)))
 
 (defun shell-command-on-region (start end command &optional output replace)
   "Run COMMAND with the shell, with the text between START and END as its input. Return its exit status.
@@ -102,12 +95,12 @@ prefix argument, it takes the place of the text."
   (interactive (let ((command (save-excursion ; the user may look something up in the text
                                 (read-string "Shell command on region: " nil 'shell-command-history))))
                  (list (region-beginning) (region-end) command current-prefix-arg current-prefix-arg)))
-  (let* ((default-directory (shell-command-directory))
-         (input (and start (not replace) (buffer-substring start end)))
-         (buffer (if (or replace (and output (not (stringp output)) (not (bufferp output))))
-                     t
-                   (shell-command-buffer output)))
-         status)
+  (check-shell-directory)
+  (let ((input (and start (not replace) (buffer-substring start end)))
+        (buffer (if (or replace (and output (not (stringp output)) (not (bufferp output))))
+                    t
+                  (shell-command-buffer output)))
+        status)
     (if (eq buffer t) (barf-if-buffer-read-only))
     (setq status (cond (replace (replace-region-by-output start end command))
                        (input (call-process-region input nil shell-file-name nil buffer nil "-c" command))
@@ -117,12 +110,12 @@ prefix argument, it takes the place of the text."
 
 (defun replace-region-by-output (start end command)
   "Run COMMAND with the text between START and END as its input, and put what it writes in place of the text.
-Return its exit status. Point goes behind the new text if it was in the old one."
+Return its exit status. Point goes to the end of the new text if it was in the old one."
   (let* ((last (max start end))
          (point (if (or (< (point) (min start end)) (> (point) last)) (point-marker)))
          (input-start (copy-marker (min start end)))
          (output-start (copy-marker last))
-         ;; If the editor is ended meanwhile, it saves the text, which must not hold a part of the output by then.
+         ;; If the editor ends while the command runs, it saves the text, which must not hold half of the output.
          (output (get-buffer-create (generate-new-buffer-name " *output*")))
          output-end status)
     (unwind-protect
@@ -132,15 +125,15 @@ Return its exit status. Point goes behind the new text if it was in the old one.
                        (insert-buffer-substring output)
                        (delete-region input-start output-start)))
       (kill-buffer output)
-      (if (and output-end (not status)) (delete-region output-start output-end)) ; it was given up
+      (if (and output-end (not status)) (delete-region output-start output-end)) ; the user has quit
       (if point (goto-char point)))
     (or (equal status 0) (message "(The command failed: %s)" status))
     status))
 
 (defun start-shell-command (command output)
-  "Start COMMAND with the shell, and show the buffer for what it writes, which OUTPUT tells. Return the process."
-  (let* ((default-directory (shell-command-directory))
-         (buffer (if (eq output t) (current-buffer) (shell-command-buffer output)))
+  "Start COMMAND with the shell, and show the buffer for what it writes, as OUTPUT says. Return the process."
+  (check-shell-directory)
+  (let* ((buffer (if (eq output t) (current-buffer) (shell-command-buffer output)))
          (process (start-process "Shell" buffer shell-file-name "-c" command)))
     (display-buffer buffer)
     process))
@@ -163,7 +156,7 @@ Return its exit status. Point goes behind the new text if it was in the old one.
     buffer))
 
 (defun show-shell-command-output (buffer status)
-  "Show what a shell command has written to BUFFER: a single line as a message. STATUS tells how it ended."
+  "Show what a shell command has written to BUFFER: a single line as a message. STATUS says how it ended."
   (let (line)
     (save-excursion
       (set-buffer buffer)

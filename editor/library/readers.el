@@ -85,7 +85,7 @@ With REQUIRE-MATCH the buffer must exist."
 
 (defun read-file-name (prompt &optional directory default must-match initial history)
   "Show PROMPT and return the name of a file, relative names taken from DIRECTORY.
-An empty answer means DEFAULT, which the prompt tells. With MUST-MATCH the file must exist."
+An empty answer means DEFAULT, which the prompt shows. With MUST-MATCH the file must exist."
   (read-name-of-file (if default (format "%s(default %s) " prompt (file-name-nondirectory default)) prompt)
                      directory default must-match initial history 'file-exists-p))
 
@@ -110,7 +110,7 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
                    name (if (and default (member answer (list "" initial)))
                             default
                           (expand-file-name (substitute-in-file-name answer) directory)))
-             ;; Who only types RET does not mean the directory: `rename-file' would move all of it.
+             ;; RET alone does not mean the directory: `rename-file' would move all of it.
              (setq unnamed (and (not default) (member answer (list "" directory))))
              (and must-match (or unnamed (not (funcall known-p name)))))
       (setq question (if unnamed (concat "Name a file.  " prompt) (prompt-after-unknown-name name prompt))
@@ -141,7 +141,7 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
   (show-selected-frame)
   (let ((prompt question) answer)
     (while (not (member answer '("yes" "no")))
-      (setq answer (read-answer-to question '("yes" "no")
-                                   (lambda () (read-string (concat prompt "(yes or no) ") nil 'yes-or-no-history)))
+      (or (null answer) (noninteractive) (ding)) ; the bell also ends a keyboard macro
+      (setq answer (downcase (read-string (concat prompt "(yes or no) ") nil 'yes-or-no-history))
             prompt (concat "Please answer yes or no.  " question)))
     (string= answer "yes")))

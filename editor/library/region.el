@@ -15,7 +15,7 @@
   "Functions that are called when the region has become active.")
 
 (defvar zquill-deactivate-region-hook nil
-  "Functions that are called when the region is no longer active.")
+  "Functions that are called when the region becomes inactive.")
 
 (defvar zquill-region-extent nil
   "The extent that shows the active region.")
@@ -49,7 +49,7 @@ Say so, unless QUIET or a macro is running. The region becomes active only with 
 
 (defun leave-mark (&optional position quiet)
   "Set the mark as `push-mark' does, and return t; but leave an active region its mark, and return nil.
-Who selects text, and searches or goes to the end of the buffer for the rest of it, means all of it."
+So searching and going to an end of the buffer extend a selection."
   (unless (eq (zquill-region-buffer) (current-buffer))
     (push-mark position quiet)
     t))
@@ -97,7 +97,7 @@ Who selects text, and searches or goes to the end of the buffer for the rest of 
   (backward-paragraph 1))
 
 (defun mark-word (count)
-  "Set the mark behind the next COUNT words."
+  "Set the mark at the end of the next COUNT words."
   (interactive "p")
   (push-mark (save-excursion (forward-word count) (point)) nil t))
 

@@ -29,14 +29,14 @@
   (scrollbar-set-hscroll (car object) (cdr object)))
 
 (defun set-sizes-from-resources (sizes locale)
-  "Set specifiers to what the window system's resources tell for LOCALE.
+  "Set specifiers to what the window system's resources give for LOCALE.
 Each element of SIZES is (VARIABLE NAME CLASS)."
   (dolist (size sizes)
     (let ((pixels (resource-of-locale (nth 1 size) (nth 2 size) 'natnum locale)))
       (if pixels (set-specifier (symbol-value (car size)) pixels locale)))))
 
 (defun init-scrollbar-from-resources (locale)
-  "Make scrollbars as large as the window system's resources tell for LOCALE."
+  "Make scrollbars as large as the window system's resources say for LOCALE."
   (set-sizes-from-resources '((scrollbar-width "scrollBarWidth" "ScrollBarWidth")
                               (scrollbar-height "scrollBarHeight" "ScrollBarHeight"))
                             locale))

@@ -1,7 +1,7 @@
 ;;; selections.el --- text that other programs on the display offer, and ours for them
 
-;; What is killed becomes the clipboard, what the mouse selects the primary selection. Programs that know neither
-;; look into cut buffers.
+;; Killed text becomes the clipboard, text selected with the mouse the primary selection. Programs that know neither
+;; read cut buffers.
 
 (defvar primary-selection-buffer nil
   "The buffer in which the text was selected that is offered as primary selection.")
@@ -14,8 +14,8 @@
     (x-own-selection-internal selection text device)))
 
 (defun text-as-offered (selection text)
-  "Return TEXT, which has come as SELECTION, or what was offered here as that, if TEXT is only a copy of it.
-Copies are in the letters of other programs: they have no bytes outside of letters, and perhaps none of this locale's."
+  "Return TEXT, which another program offers as SELECTION, or the text last offered here, if TEXT is a copy of that.
+Clipboard managers take over what is offered. Their copy has lost bytes that are no letters."
   (let ((offered (get selection 'offered-text)))
     (if (and (stringp offered)
              (not (equal text offered))
@@ -25,11 +25,11 @@ Copies are in the letters of other programs: they have no bytes outside of lette
       text)))
 
 (defun disown-selection (&optional selection)
-  "No longer offer other programs anything as SELECTION, by default `PRIMARY'."
+  "Stop offering text as SELECTION, by default `PRIMARY'."
   (x-disown-selection-internal (or selection 'PRIMARY)))
 
 (defun xselect-kill-buffer-hook ()
-  "Give up what was selected in the current buffer. The editor calls this before it kills the buffer."
+  "Stop offering what was selected in the current buffer. The editor calls this before it kills the buffer."
   (when (eq primary-selection-buffer (current-buffer))
     (setq primary-selection-buffer nil)
     (if (and (eq (console-type) 'x) (x-selection-owner-p 'PRIMARY)) (disown-selection))))
@@ -42,7 +42,7 @@ Copies are in the letters of other programs: they have no bytes outside of lette
          selection
          (condition-case problem
              (text-from-utf-8 (x-get-selection-internal selection 'UTF8_STRING))
-           ;; Who does not answer at all, or breaks off, is not asked again.
+           ;; An owner that does not answer at all, or breaks off, is not asked again.
            (error (if (and (equal (nth 1 problem) "selection owner couldn't convert") (null (nth 3 problem)))
                       (text-from-latin-1 (x-get-selection-internal selection 'STRING))
                     (signal (car problem) (cdr problem)))))))))
@@ -70,10 +70,10 @@ Copies are in the letters of other programs: they have no bytes outside of lette
 ;; ---- Killing and yanking
 
 (defconst cut-buffer-limit 100000
-  "Longer texts do not go into cut buffers, which the display keeps for good.")
+  "Longer texts do not go into cut buffers, which the display never frees.")
 
 (defun offer-killed-text (text)
-  "Make TEXT the clipboard of all displays that show the editor: there, too, it is newer than what they have."
+  "Make TEXT the clipboard of all displays that show the editor."
   (when (> (length text) 0)
     (dolist (console (console-list))
       (if (eq (console-type console) 'x)
@@ -88,13 +88,13 @@ Copies are in the letters of other programs: they have no bytes outside of lette
   (if (and (eq (console-type) 'x) (not (x-selection-owner-p 'CLIPBOARD)))
       (let ((text (condition-case problem
                       (get-selection 'CLIPBOARD)
-                    ;; An older text must not come in place of one that is too long.
+                    ;; If the text is too long, an older one must not be yanked instead.
                     (error (if (equal (nth 1 problem) "maximum buffer size exceeded")
                                (signal (car problem) (cdr problem)))))))
         (if (not (equal text (car-safe kill-ring))) text))))
 
-;; Motif programs take the clipboard from its owner, but have a place of their own for what outlives him. Filling that
-;; keeps the editor waiting, seconds on a distant display, so it is done when the user has gone elsewhere.
+;; Motif programs ask the owner of the clipboard, or else read a copy that outlives the owner. Writing that copy can
+;; take seconds on a distant display, so it waits until the user has gone to another program.
 
 (defvar motif-clipboard-timer nil
   "The timeout after which Motif's clipboard is filled, or nil.")
@@ -109,7 +109,7 @@ Copies are in the letters of other programs: they have no bytes outside of lette
   (setq motif-clipboard-timer (add-timeout 1 'fill-motif-clipboard nil)))
 
 (defun user-is-back ()
-  "Leave Motif's clipboard as it is while the user works here."
+  "Cancel `motif-clipboard-timer': the user works here again."
   (if motif-clipboard-timer (disable-timeout motif-clipboard-timer))
   (setq motif-clipboard-timer nil))
 

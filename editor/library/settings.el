@@ -24,7 +24,7 @@
   (load (expand-file-name file-to-load) nil nil t))
 
 (defun toggle-debug-on-error ()
-  "Enter the debugger at errors, or no longer."
+  "Toggle whether errors enter the debugger."
   (interactive)
   (setq debug-on-error (not debug-on-error))
   (message "Debug on error %s" (if debug-on-error "enabled" "disabled")))

@@ -5,7 +5,7 @@
 LOCALE is `global', the default, or a device, frame, window or buffer. With TAG-SET, a tag or a list of
 them, VALUE holds only on devices to which all of them apply. VALUE may also be a list of pairs
 \(TAG-SET . VALUE), or of specifications (LOCALE (TAG-SET . VALUE)...).
-HOW-TO-ADD tells what becomes of other specifications; see `add-spec-to-specifier'."
+HOW-TO-ADD says what happens to other specifications; see `add-spec-to-specifier'."
   (let ((type (specifier-type specifier)))
     (cond ((valid-instantiator-p value type)
            (add-spec-to-specifier specifier value locale tag-set how-to-add))

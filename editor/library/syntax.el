@@ -4,7 +4,7 @@
 (setq parse-sexp-ignore-comments t)
 
 (defun modify-syntax-entry (character description &optional table)
-  "Give CHARACTER the syntax that the string DESCRIPTION tells, in TABLE or the current buffer's table.
+  "Give CHARACTER the syntax that the string DESCRIPTION describes, in TABLE or the current buffer's table.
 Its first character names the class: blank, . punctuation, w word, _ symbol, ( and ) parentheses, \" string quote,
 ' prefix, $ paired delimiter, \\ escape, / character quote, < and > comment, @ as in the standard table.
 The second one is the matching parenthesis or quote, or a blank. Then may follow
@@ -13,12 +13,12 @@ The second one is the matching parenthesis or quote, or a blank. Then may follow
  b        a one-character comment delimiter of the other style;
  p        a prefix of expressions;
  s        the end of strings that have no closing quote before it;
- n        no quote, but part of the number, where it stands in one."
+ n        no quote, but part of the number, when it is in one."
   (let* ((class (syntax-class-of (aref description 0)))
          (match (if (> (length description) 1) (aref description 1) ?\ ))
          (flags (append (if (> (length description) 2) (substring description 2)) nil))
          (entry (logior class (if (= match ?\ ) 0 (lsh match 8)))))
-    ;; A single delimiter has a style too; the bit tells nothing else that could happen to it.
+    ;; A single delimiter has a style too; the bit has no other meaning for it.
     (if (= class 11) (setq entry (logior entry (if (memq ?b flags) (lsh 64 16) (lsh 128 16)))))
     (if (= class 12) (setq entry (logior entry (if (memq ?b flags) (lsh 1 16) (lsh 2 16)))))
     (dolist (flag flags)

@@ -38,7 +38,7 @@
      ("\eOn" . kp-decimal) ("\eOo" . kp-divide) ("\eOX" . kp-equal)
      ("\eOp" . kp-0) ("\eOq" . kp-1) ("\eOr" . kp-2) ("\eOs" . kp-3) ("\eOt" . kp-4)
      ("\eOu" . kp-5) ("\eOv" . kp-6) ("\eOw" . kp-7) ("\eOx" . kp-8) ("\eOy" . kp-9))
-   ;; What single kinds of terminals send.
+   ;; Sent by some terminals only.
    '(("\e[[A" . f1) ("\e[[B" . f2) ("\e[[C" . f3) ("\e[[D" . f4) ("\e[[E" . f5)
      ("\eOa" . (control up)) ("\eOb" . (control down)) ("\eOc" . (control right)) ("\eOd" . (control left))))
   "What terminals send for keys that are no characters: ((CHARACTERS . KEY) ...).")
@@ -61,15 +61,14 @@
     (setq byte (1+ byte))))
 
 (defun insert-pasted-text (text)
-  "Insert TEXT as it is. The event of a text that is pasted in a terminal calls this.
-A question gets no newlines at the end: a whole line was copied, but no name ends with one."
+  "Insert TEXT as it is. The event of a text that is pasted in a terminal calls this."
   (barf-if-buffer-read-only)
-  (setq prefix-arg nil) ; it is not for the next command
+  (setq prefix-arg nil)                 ; the paste has used it
   (push-mark (point) t)
-  (insert (if (window-minibuffer-p (selected-window)) (substring text 0 (string-match "\n*\\'" text)) text)))
+  (insert-copied-text text))
 
 (defun pasted-text (event)
-  "Return the text that EVENT has pasted in a terminal; nil: it is another event."
+  "Return the text that EVENT has pasted in a terminal, or nil for other events."
   (if (and (eq (event-type event) 'misc-user) (eq (event-function event) 'insert-pasted-text))
       (event-object event)))
 
@@ -85,7 +84,7 @@ Nothing happens if the terminal's database has their beginning for another key."
   (let ((keymap (symbol-value-in-console 'function-key-map console)))
     (dolist (entry terminal-keys)
       (define-terminal-key keymap (car entry) (cdr entry))
-      ;; With Meta, some terminals send one more ESC before that.
+      ;; For Meta, some terminals send another ESC first.
       (if (symbolp (cdr entry))
           (define-terminal-key keymap (concat "\e" (car entry)) (list 'meta (cdr entry)))))
     (define-key-substitutes keymap))

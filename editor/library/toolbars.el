@@ -6,7 +6,7 @@
 (defun press-toolbar-button (event)
   "Press the button of the toolbar that EVENT happened on, and do what it is for if it is released there."
   (interactive "e")
-  (select-frame (event-channel event))  ; window managers may give it the keyboard only later
+  (select-frame (event-channel event))  ; the window manager may focus it only later
   (let ((button (event-toolbar-button event)))
     (if (and button (toolbar-button-enabled-p button) (hold-toolbar-button button))
         (let ((callback (toolbar-button-callback button)))
@@ -18,17 +18,16 @@
     (unwind-protect
         (progn
           (set-toolbar-button-down-flag button t)
-          (mouse-track (lambda (event drag)
+          (mouse-track (lambda (event)
                          (setq over (eq button (event-toolbar-button event)))
-                         (set-toolbar-button-down-flag button over)
-                         (setq over (and over (eq (event-type event) 'button-release))))))
+                         (set-toolbar-button-down-flag button over))))
       (set-toolbar-button-down-flag button nil))
     over))
 
 (define-key toolbar-map 'button1 'press-toolbar-button)
 
 (defun init-toolbar-from-resources (locale)
-  "Make toolbars as large as the window system's resources tell for LOCALE."
+  "Make toolbars as large as the window system's resources say for LOCALE."
   (set-sizes-from-resources '((top-toolbar-height "topToolBarHeight" "TopToolBarHeight")
                               (bottom-toolbar-height "bottomToolBarHeight" "BottomToolBarHeight")
                               (left-toolbar-width "leftToolBarWidth" "LeftToolBarWidth")

@@ -42,7 +42,7 @@
 (make-variable-buffer-local 'prompt-columns)
 
 (defun auto-show-make-point-visible ()
-  "Scroll the selected window sideways until point can be seen, and back when that is no longer needed.
+  "Scroll the selected window sideways until point can be seen, and back when that is not needed.
 The editor calls this after every command."
   (if (and (eq (window-buffer) (current-buffer))
            (not (memq this-command sideways-scrolling-commands)))
@@ -56,7 +56,7 @@ The editor calls this after every command."
   "Return how far the selected window, now scrolled sideways by SCROLL, has to be scrolled to show point.
 CUTS-LINES says whether it would show only the beginning of long lines, or all of them, if it were not scrolled."
   (let* ((column (+ (current-column) (if (= (point-at-bol) (point-min)) prompt-columns 0)))
-         (width (- (window-width) 2))   ; signs for what is left out may stand at both ends
+         (width (- (window-width) 2))   ; both ends may have signs for what is left out
          (visible (and (< scroll column) (< column (+ scroll width))))
          (by-user (not (eq (cdr (assq (selected-window) auto-show-scrolled)) scroll))))
     (cond ((and visible by-user) scroll)
@@ -65,7 +65,7 @@ CUTS-LINES says whether it would show only the beginning of long lines, or all o
           (t (- column (/ width 2))))))
 
 (defun auto-show-scroll (old new)
-  "Scroll the selected window sideways from OLD to NEW, and remember that this was not the user's wish."
+  "Scroll the selected window sideways from OLD to NEW, and remember that the user did not ask for it."
   (unless (= old new)
     (set-window-hscroll (selected-window) new)
     (let ((known (list (cons (selected-window) new))))
@@ -74,7 +74,7 @@ CUTS-LINES says whether it would show only the beginning of long lines, or all o
       (setq auto-show-scrolled known))))
 
 (defun balance-windows ()
-  "Give windows that stand one above the other the same height, and the same width to those side by side."
+  "Give windows that are one above the other the same height, and the same width to those side by side."
   (interactive)
   (let ((window (selected-window)))
     (if (eq window (minibuffer-window)) (setq window (next-window window 'none)))
@@ -92,7 +92,7 @@ CUTS-LINES says whether it would show only the beginning of long lines, or all o
       (setq child (window-next-child child)))
     (when children
       (let ((share (/ (apply '+ (mapcar size children)) (length children))))
-        ;; One that grows takes from its neighbours what these can give; so it may take several rounds.
+        ;; A window grows by what its neighbours can give, so this may take several rounds.
         (dolist (round children)
           (dolist (child (reverse (cdr children)))
             (enlarge-window (- share (funcall size child)) side child))))

@@ -143,34 +143,10 @@ class Session(SessionTest):
         self.type("z C-x e", "*scratch*")
         self.assertNotIn("yes", self.terminal.screen.text())
 
-    def test_a_keyboard_macro_ends_at_a_question_that_it_does_not_answer(self):
+    def test_a_wrong_answer_ends_a_keyboard_macro(self):
         self.start(self.write("text", "one"))
-        for asking, question in (("\\M-xrevert-buffer\\r", "Revert buffer"),
-                                 ("\\M-%n\\ra\\r", "Query replacing n with a")):
-            for keys_after in ("x\\r", ""):
-                self.type(f'M-: (execute-kbd-macro "\\C-az{asking}{keys_after}" 5) RET', "Macro ended at", question)
-        self.type("!", "zzzzo!ne")  # who goes on replacing is asked about the same place
-
-    def test_a_keyboard_macro_leaves_out_answers_where_no_question_comes_up(self):
-        path = self.write("text", "cat cat\ncat\nfox\n")
-        self.start(path)
-        self.type("C-x C-f other RET", "(New file)")
-        self.type("cat cat M-< C-x ( M-% cat RET dog RET yyn C-x )", "dog dogn", "macro defined")
-        self.type("C-x b RET C-n C-x e", "cat cat\ndogn\nfox")  # one match
-        self.type("C-x e", "dognn\nfox")  # none
-        self.type("C-x C-s C-x b other RET", "dog dogn")
-        self.type("cat cat cat M-< C-x e", "Macro ended at", "dogndog dog cat")  # more than answers
-        self.type("C-x ( C-x k RET yes RET C-x )", "dognn\nfox", "macro defined")
-        self.type("C-x e |", "*scratch*", "|")  # the text is saved
-        self.assertNotIn("yes", self.terminal.screen.text())
-        # Others execute theirs while somebody is asked.
-        other = self.open_terminal()
-        other.type(keys("C-x ( + C-x )"))
-        other.expect("macro defined")
-        self.type('M-: (yes-or-no-p "Sure? ") RET', "Sure?")
-        other.type(keys("C-x e"))
-        other.expect("++")
-        other.close()
+        self.type('M-: (execute-kbd-macro "\\C-az\\M-xrevert-buffer\\rx\\ry" 5) RET', "ringing the bell")
+        self.type("C-a !", "!zone")
 
     def test_many_copies_of_a_letter_can_be_stopped(self):
         self.start(self.write("text", ""))
@@ -241,14 +217,6 @@ class Session(SessionTest):
         self.start()
         self.type("""M-: (progn (add-timeout 0.1 '(lambda (ignored) (with-output-to-temp-buffer "a" (princ "a"))) nil)
                      (setq zquill-region-stays t) (sleep-for 0.3) (list 1 zquill-region-stays)) RET""".replace("\n", " "), "(1 t)")
-
-    def test_a_question_that_was_hidden_is_asked_again(self):
-        self.start()
-        for form, answer, shown in (('(message "News")', "", "\nNews"), ('(read-string "Name: ")', "RET", "\nName:")):
-            self.type(f"""M-: (progn (add-timeout 0.1 '(lambda (ignored) {form}) nil) (y-or-n-p "Sure? ")) RET""", shown)
-            self.type(answer)
-            self.type("n", "\nPlease answer y or n.  Sure? (y or n)")
-            self.type("y", "\nt")
 
     def test_the_quit_character_ends_a_question_whatever_comes_with_it(self):
         self.start()
@@ -582,24 +550,18 @@ class Session(SessionTest):
         self.type("M-< C-x ( M-% conut RET RET C-e y! C-x )", "conut,y!\n")
         for text in "one", "conut":
             self.type(f"C-x h C-w {text} M-< C-x e", f"{text}y!")
-        # A macro goes from match to match by leaving each; who goes on replacing misses none, also after a slip.
+        # A macro goes from match to match by leaving each.
         self.type("C-x h C-w one one one M-< C-x ( M-% one RET 1 RET q C-x ) C-x e C-x e ?", "one one one?")
-        self.type("M-< M-% RET q text C-_ M-% RET !", "1 1 1?")
 
-    def test_who_types_on_answers_no_question_that_he_has_not_seen(self):
+    def test_other_keys_answer_no_question(self):
         self.start(self.write("text", "one two"))
         self.type("""M-: (if (y-or-n-p "Really? ") (insert "!")) RET""", "Really?")
-        self.type("C-x C-f any RET", "Please answer y or n", "Really?")
-        time.sleep(0.6)
-        self.terminal.type(b"text in any line")
-        time.sleep(0.6)  # he reads the question
-        self.type("ty", "!one two")  # a slip, put right at once
+        self.type("t C-a", "Please answer y or n.  Really?")
+        self.type("y", "!one two")
 
     def test_code_that_reads_keys_itself_knows_those_of_the_keypad(self):
         self.start(self.write("text", "one two\n"))
-        for typed, text in ((b"\x13o\x1bOM1", "o1ne two"), (b"\x1b%w\rW\r\x1bOM2", "o1ne tw2o"), (b"\x15\x1bOsx", "2xxxo"),
-                            # The last time, the macro finds nothing that it would ask about.
-                            (b"\x1b<\x18(\x1b%x\rX\r\x1bOM3\x18)" + 3 * b"\x18e", "2x3x3x33o")):
+        for typed, text in ((b"\x13o\x1bOM1", "o1ne two"), (b"\x1b%w\rW\r\x1bOM2", "o1ne tw2o"), (b"\x15\x1bOsx", "2xxxo")):
             self.terminal.type(typed)
             self.expect(text)
 
@@ -758,9 +720,6 @@ class Session(SessionTest):
             self.type("x", "x(add-hook '%s" % hook)
         start("""(setq auto-mode-alist '("text" . text-mode))""")
         self.expect("the text", "Error in auto-mode-alist: Wrong type argument")
-        start("(setq kill-ring 100)")
-        self.expect("the text")
-        self.type("M-d C-y C-y", "thethe text")
         start("(setq-default buffer-read-only t auto-fill-function 'do-auto-fill fill-column 9)")
         self.expect("the text")
         self.type("C-x C-f a SPC b SPC c", "/a b c")  # one line

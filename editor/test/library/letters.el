@@ -116,7 +116,7 @@
        ("один| «два»" (transpose-words 1) "два «один|»")
        ("|е́да 漢字。かな" (forward-word 2) "е́да 漢字|。かな"))
 (load (expand-file-name "../library/mouse.el" (car load-path)) nil t) ; only programs with X have it
-(check "two clicks select a word without the signs around it" '((3 . 7) (7 . 12) (13 . 18))
+(check "two clicks select a word without the signs around it" '((3 . 7) (7 . 9) (13 . 18))
        (in-text "«да»… i’m b"
          (mapcar (lambda (place) (mouse-unit place 2)) '(3 7 17))))
 

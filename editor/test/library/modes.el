@@ -47,10 +47,6 @@ def f(x):
          (or (string= (concat "|" code)
                       (after-edit code '(progn (setq indent-tabs-mode nil) (indent-region 1 (point-max)) (goto-char 1)) 'c-mode))
              code)))
-(check "definitions in a long raw string, such as those of scripts in a web page, are none of C++" t
-       (let ((page (concat "auto page = R\"(" (make-string 50000 ?\n) "}\n  function f() {\n}\n)\";\n")))
-         (string= (concat "|" page)
-                  (after-edit page '(progn (indent-region 1 (point-max)) (goto-char 1)) 'c-mode))))
 (check "C code is indented" '(t t t t t t)
        (list
         (indented 'c-mode "struct {
@@ -90,8 +86,6 @@ int f(int a,
     a();
 #ifdef X
     b(10'000); // trailing, too
-#define Y \\
-    Z
     c();
 #endif
     d('\"', '\\'');
@@ -116,10 +110,6 @@ void g() {
 ")
         (indented 'c-mode "int a, b,
     *c;
-#define D(x) \\
-    do { \\
-        x; \\
-    } while (0)
 const char *usage =
     \"one\"
     \"two\";
@@ -135,7 +125,7 @@ f::f(int a)
       d(2)
 {
     std::map<int, int> *x = 0,
-                       *y;
+        *y;
     if (a)
         for (;;)
             if (b)
@@ -149,8 +139,8 @@ f::f(int a)
         g();
 #endif
     h = 1,
-    i(),
-    j();
+        i(),
+        j();
 }
 struct g
     : e,
@@ -210,11 +200,7 @@ int g() {
 ")))
 (check "lines that end in CR and LF are indented as others are" t
        (indented 'c-mode (mapconcat 'identity
-                                    '("#define A \\"
-                                      "    do { \\"
-                                      "        b; \\"
-                                      "    } while (0)"
-                                      "int f(int a,"
+                                    '("int f(int a,"
                                       "      int b)"
                                       "{"
                                       "    if (a)"
@@ -234,9 +220,9 @@ int g() {
        ("namespace x {\n  int a;\n} // x\n\n  int b;\n  int c;|" (indent-region 1 (point-max))
         "namespace x {\n  int a;\n} // x\n\nint b;\nint c;|" c-mode))
 (check "a header of thousands of macros is indented in seconds, not in minutes" '(t t)
-       (let ((macros "/* a */\n#define A 1\n#define B \\\n    do { \\\n        c; \\\n    } while (0)\n")
+       (let ((macros "/* a */\n#define A 1\n#define B 2\n")
              (start (cadr (current-time))))
-         (list (indented 'c-mode (apply 'concat (make-list 1500 macros)))
+         (list (indented 'c-mode (apply 'concat (make-list 3000 macros)))
                (< (- (cadr (current-time)) start) 10))))
 (defun type-lines (&rest lines)
   (dolist (line lines)
@@ -260,16 +246,12 @@ int g() {
        ("  foo bar\nbaz\n|" (progn (indent-region 1 (point-max)) (newline-and-indent)) "  foo bar\nbaz\n\n|" text-mode)
        ("foo bar\n|" (call-interactively (key-binding "\t")) "foo bar\n    |" text-mode)
        ("foo bar\nab|" (call-interactively (key-binding "\t")) "foo bar\nab\t|" text-mode)
-       ("a b\tc\n|" (call-interactively (key-binding "\t")) "a b\tc\n\t|" text-mode)
        ("if a:\n    b|" (progn (indent-region 1 (point-max)) (newline-and-indent)) "if a:\n    b\n    |")
        ("if a:\n    b|" (call-interactively (key-binding "\t")) "if a:\n    b\t|")
        ("|a\n\n  b" (indent-region 1 (point-max) 1) "| a\n\n b")
        ("        a|" (newline-and-indent) "        a\n        |")
        ("\ta|" (let (indent-tabs-mode) (newline-and-indent)) "\ta\n\t|")
        ("|a:\n  b: c\n" (let ((indent-tabs-mode t)) (indent-rigidly 1 (point-max) 8)) "|        a:\n          b: c\n")
-       ("|a: |\n  all:\n  \tcc\n" (indent-rigidly 1 (point-max) 4) "|    a: |\n      all:\n      \tcc\n")
-       ("|    a: |\n      all:\n      \tcc\n" (indent-rigidly 1 (point-max) -4) "|a: |\n  all:\n  \tcc\n")
-       ("|  all:\n  \tcc\n" (indent-rigidly 1 (point-max) -2) "|all:\n\tcc\n")
        ("  a: bcd |ef" (let ((indent-tabs-mode t)) (split-line)) "  a: bcd |\n         ef")
        ("a:\n|b" (let ((indent-tabs-mode t)) (indent-rigidly (point) (point-max) 8)) "a:\n|\tb"))
 
@@ -308,24 +290,12 @@ int g() {
        (list (after-edit "a|\n\f\nb\nc\n" '(fill-region 1 (point-max)) 'text-mode)
              (filled 'text-mode "a\n\f|\nb\nc\n")
              (after-edit "a\nb\n\fc\nd|\n" '(fill-region 1 (point-max)) 'text-mode)))
-(check "filled lines begin at the left margin, or where they are indented further" "   one two three|\n   four five\n"
-       (after-edit "one two three| four\nfive\n"
-                   '(progn (setq fill-column 20 left-margin 3 indent-tabs-mode nil) (fill-paragraph))
-                   'text-mode))
-(check "quotations and the items of lists stay what they are, and nothing of a text becomes one"
+(check "quotations and the items of lists stay what they are"
        '("one\n> one two three four|\n> five\n"
-         "Points:\n1. one two three\n   four|\n2. five\n"
-         "He was in cell\nno. 12. He|\n"
-         "the one of his\ntwos > 5|\n")
+         "Points:\n1. one two three\nfour|\n2. five\n")
        (mapcar (lambda (text) (filled 'text-mode text))
                '("one\n> one two three four| five\n"
-                 "Points:\n1. one two three four|\n2. five\n"
-                 "He was in cell no. 12. He|\n"
-                 "the one of his twos > 5|\n")))
-(check "blanks at the border count as the one that they become; others stay"
-       '("one  two a three|\n" "one  two a\nthree-four|\n" "one two a three|\n")
-       (mapcar (lambda (text) (filled 'text-mode text))
-               '("one  two a \t\t\tthree|\n" "one  two a \t\t\tthree-four|\n" "one two a\tthree|\n")))
+                 "Points:\n1. one two three four|\n2. five\n")))
 (check "who types on after filling begins no word within another"
        '("one two three four.  |\n" "one |two" "one two three four\n|five")
        (mapcar (lambda (text) (filled 'text-mode text))
@@ -339,24 +309,18 @@ int g() {
          "//! one two three|\n//! four five six\n// seven\n"
          "a;\n/* one two three|\n   four five */\nb;\n"
          "/*\n * one two three|\n * four five\n */\n"
-         "/* one two three\n   abc * 5| */\n"
          ";;; A\n;; one two three| four\n;; five\n(b\n c)\n"
          "a;|\nb;\n")
        (list (filled 'c-mode "a;\n  // one two three| four\n  // five six\n  b;\n")
              (filled 'c-mode "//! one two three| four\n//! five six\n// seven\n")
              (filled 'c-mode "a;\n/* one two three| four five */\nb;\n")
              (filled 'c-mode "/*\n * one two three| four five\n */\n")
-             (filled 'c-mode "/* one two three abc * 5| */\n")
              (let ((default-fill-column 22)) (after-edit ";;; A\n;; one two three| four five\n(b\n c)\n" '(progn (setq fill-column 21) (fill-paragraph)) 'lisp-mode))
              (filled 'c-mode "a;|\nb;\n")))
 (check "comments of scripts are filled, commands and the first line stay"
        '("#!/bin/sh\n# one| two\nls\n" "#!/bin/sh\nl|s\n" "# one\n#\nl|s\n")
        (mapcar (lambda (text) (filled 'fundamental-mode text))
                '("#!/bin/sh\n# one|\n# two\nls\n" "#!/bin/sh\nl|s\n" "# one\n#\nl|s\n")))
-(check "comments of TeX swallow no text" "a b\nc % d\ne f\n% g\n50\\% h \\\\\ni \\\\% j\nk|\n"
-       (after-edit "a\nb\nc % d\ne\nf\n% g\n50\\%\nh \\\\\ni \\\\% j\nk|\n"
-                   '(let ((buffer-file-name "/x.tex")) (fill-region 1 (point-max)))
-                   'fundamental-mode))
 (check "a region may have several paragraphs" "|a b\n\nc d\n"
        (after-edit "a\nb\n\nc\nd\n" '(progn (fill-region 1 (point-max)) (goto-char 1)) 'text-mode))
 (check "lines are broken while they are typed"

@@ -29,21 +29,14 @@
                       (progn (insert "text") (call-process-region 1 5 "cat" t t) (buffer-string))))
             (fset 'write-region write)))))
 
-(defvar questions nil)
-(defvar answer nil)
-(defun yes-or-no-p (question) (push question questions) answer)
-
-(check "a command works in another directory only when the user agrees" '((error error error) "" "above\n")
+(check "a command works in no other directory than the buffer's" '((error error error) "")
        (in-folder
         (put-file "file" "")
         (let ((folder default-directory) (default-directory (concat default-directory "gone/too/")))
           (list (mapcar (lambda (form) (condition-case problem (eval form) (error (car problem))))
                         '((shell-command "echo above > file") (shell-command "echo above > file &")
                           (shell-command-on-region 1 1 "echo above > file")))
-                (file-text (concat folder "file"))
-                (let ((answer t))
-                  (shell-command "echo above > file")
-                  (file-text (concat folder "file")))))))
+                (file-text (concat folder "file"))))))
 
 (check "what a command has written is deleted when it is given up" "text"
        (in-text "text"

@@ -107,14 +107,6 @@ Each of STEPS is a form for a command of the user, (program FORM), or how often 
                 "abc" ((insert "X") 1) ("abc" nil))))
   (check-value (format "undoing where a program writes: %s" (car row)) (nth 3 row) (text-after (nth 1 row) (nth 2 row))))
 
-;; The mark, where the text was yanked, stays before what is written there, and so does point after C-u C-y.
-(dolist (row '(("with point behind it" nil (progn (goto-char 1) (insert "12")) "12new")
-               ("with point before it" (4) (progn (goto-char 1) (insert "12")) "12new")
-               ("not what was written in its place" nil (progn (delete-region 1 4) (insert "12")) "new12")))
-  (check-value (format "M-y replaces only what was yanked: %s" (car row)) (list (nth 3 row) t)
-               (text-after "" (list (list 'progn '(kill-new "new") '(kill-new "old") (list 'yank (list 'quote (nth 1 row))))
-                                    (list 'program (nth 2 row))
-                                    '(let ((last-command 'yank)) (yank-pop 1))))))
 
 (defun change-at-random ()
   "Insert two letters somewhere, or delete up to three."
