@@ -1,6 +1,5 @@
-// Key sequences: each event is added to what was typed before, and the whole is looked up,
-// translated where a terminal's function keys or the user's own translations want it, and shown in
-// the echo area when the user hesitates.
+// Key sequences. Each event is appended to the sequence, which is looked up in the keymaps, translated if a terminal's
+// function keys or `key-translation-map' apply, and echoed after a pause.
 
 #include "console/command_builder.hpp"
 
@@ -125,19 +124,19 @@ void show_echo_text(command_builder* builder)
 void echo_keys_after_pause(command_builder* builder)
 {
     Lisp_Object object = to_lisp(builder);
-    gc_protect guard(object);                // its console may be lost during the pause
-    constexpr int longest_pause = 1'000'000; // more may not fit into a timeout
+    gc_protect guard(object);                // the console may be deleted during the pause
+    constexpr int longest_pause = 1'000'000; // seconds; a timeout has a limit
     if (keys_may_be_echoed() &&
         sit_for(box_int(std::min(echo_keystrokes, longest_pause)), nil) != nil &&
-        builder->echo_position >= 0) // not forgotten meanwhile
+        builder->echo_position >= 0) // the keys were not dropped meanwhile
         show_echo_text(builder);
 }
 
-// The hyphen behind the last key is overwritten by the next one.
+// The next key overwrites the hyphen after the last one.
 void echo_key(command_builder* builder, event* e)
 {
     if (builder->echo_position < 0) {
-        if (!cursor_in_echo_area) // else a question stands there, which the event may not answer
+        if (!cursor_in_echo_area) // else the echo area shows a question
             echo_area_clear(selected_frame(), nil, false);
         builder->echo_position = 0;
     }
@@ -157,7 +156,7 @@ static void echo_current_keys_again(command_builder* builder)
 
 // ---- Looking up
 
-// The last COUNT of the keys that this-command-keys tells become copies of CHAIN.
+// Replaces the last COUNT keys of `this-command-keys' by copies of CHAIN.
 static void replace_last_command_keys(int count, Lisp_Object chain)
 {
     int first = event_chain_length(current_command_keys.head) - count;
@@ -174,7 +173,7 @@ static void replace_last_command_keys(int count, Lisp_Object chain)
     current_command_keys.append_chain(duplicate_event_chain(chain));
 }
 
-// From SUFFIX on, the sequence becomes KEYS, a string or a vector. Returns their events.
+// Replaces the events from SUFFIX on by those of KEYS, a string or a vector, and returns the new ones.
 static Lisp_Object replace_suffix(command_builder* builder, Lisp_Object suffix, Lisp_Object keys,
                                   Lisp_Object* other_start)
 {
@@ -237,7 +236,7 @@ static Lisp_Object translate_key_suffix(command_builder* builder, translation wh
         if (builder->key_events == nil)
             return nil;
         found = lookup_key_events(builder->key_events, true);
-        // A key that does nothing here may stand for another one, such as one of the keypad for a digit.
+        // An unbound key may be translated again, such as a key of the keypad into a digit.
         if (found == nil && which == translation::function_key_map)
             *start = replaced;
         return found;
@@ -245,7 +244,7 @@ static Lisp_Object translate_key_suffix(command_builder* builder, translation wh
     return nil;
 }
 
-// The last key without shift, when it has it; LAST stays what it was otherwise.
+// False: LAST has no shift.
 static bool take_shift_off(event* last)
 {
     if (last->type_code != key_press)
@@ -278,13 +277,13 @@ static Lisp_Object lookup_unshifted(command_builder* builder, bool allow_misc_us
     return found;
 }
 
-// What was typed behind a possible function key that turned out to be none is read again.
+// The sequence began like a function key, but is none: the events after that beginning are read again.
 static void read_rest_again(command_builder* builder)
 {
     Lisp_Object last = builder->translation_restart_event;
     if (last == nil)
         return;
-    deferred_event_queue.append_chain(as_event(last)->next);
+    deferred_event_queue.put_back(as_event(last)->next);
     as_event(last)->next = nil;
     builder->last_event = last;
     builder->translation_restart_event = nil;
@@ -300,7 +299,7 @@ Lisp_Object lookup_builder_sequence(command_builder* builder, bool allow_misc_us
     Lisp_Object found = lookup_key_events(builder->key_events, true);
     gc_protect guard(found);
     if (found == nil) {
-        // Terminals send characters for a key's name, and that may stand for another key in turn.
+        // The characters of a terminal become a function key, which may be translated in turn.
         for (int step = 0; found == nil && step < 2; ++step)
             found = translate_key_suffix(builder, translation::function_key_map, false);
         echo_current_keys_again(builder);
@@ -323,7 +322,7 @@ Lisp_Object lookup_builder_sequence(command_builder* builder, bool allow_misc_us
 
 // ---- Adding an event
 
-// The meta prefix and the key behind it are one key.
+// The meta prefix and the key after it become one key.
 static void merge_with_meta_prefix(command_builder* builder, Lisp_Object event)
 {
     struct event* last = as_event(builder->last_event);
@@ -397,7 +396,6 @@ Lisp_Object command_builder_add_event(command_builder* builder, Lisp_Object even
 
 // ---- Undo
 
-// The bytes of a letter are keys of their own.
 bool key_continues_letter(Lisp_Object event)
 {
     if (event == nil || as_event(event)->type_code != key_press)
@@ -437,10 +435,10 @@ Lisp_Object take_key_sequence(command_builder* builder)
 }
 
 // (read-key-sequence PROMPT &optional CONTINUE-ECHO DONT-DOWNCASE-LAST)
-// Read keys until they are bound to a command or to nothing, and return a vector of their events.
-// PROMPT is shown at first; it may be nil. With CONTINUE-ECHO the keys show
-// behind what the echo area holds. With DONT-DOWNCASE-LAST a capital letter
-// does not count as a small one when it is not bound.
+// Read a complete key sequence, and return a vector of its events.
+// PROMPT, a string or nil, is shown first. With CONTINUE-ECHO, the keys are
+// echoed after the text in the echo area. With DONT-DOWNCASE-LAST, an unbound
+// capital letter is not looked up as a small letter.
 static Lisp_Object read_key_sequence(Lisp_Object prompt, Lisp_Object continue_echo,
                                      Lisp_Object dont_downcase_last)
 {
@@ -481,11 +479,11 @@ constinit primitive key_sequence_primitives[] = {
 };
 
 constinit forwarded_variable key_sequence_variables[] = {
-    // *After how many seconds the keys typed so far show in the echo area; 0 or less: never.
+    // *Seconds before an unfinished key sequence is echoed; 0 or less: never.
     {"echo-keystrokes", echo_keystrokes},
     // The command to run when `help-char' follows a prefix.
     {"prefix-help-command", prefix_help_command},
-    // *Non-nil means that an undefined key with shift, or a capital letter, is looked up without it too.
+    // *Non-nil means that an undefined key with shift, or a capital letter, is also looked up without shift.
     {"retry-undefined-key-binding-unshifted", retry_undefined_key_binding_unshifted},
 };
 

@@ -39,7 +39,7 @@ static constinit struct {
 } symbols;
 
 // (really-early-error-handler DATA)
-// Report the error DATA that nothing could handle, with a backtrace, and end the program.
+// Report the unhandled error DATA with a backtrace, and end the program.
 static Lisp_Object report_early_error(Lisp_Object condition)
 {
     print_to_stderr("*** Error in Tessel initialization");
@@ -61,7 +61,7 @@ void print_error_in_batch_mode(Lisp_Object condition)
         print_to_stderr("%s\n", as_string(text_for_report(condition, error_message_string)).data);
 }
 
-// A file of the current directory is meant before one of the load path.
+// A file in the current directory is preferred to one in the load path.
 static Lisp_Object file_to_load(Lisp_Object name)
 {
     Lisp_Object here = expand_file_name(name);
@@ -109,7 +109,7 @@ static void handle_command_error(Lisp_Object condition)
 
 // ---- The loop
 
-// A message over the minibuffer goes away by itself.
+// Clears a message that hides a question, after two seconds or when the user types.
 static void let_message_pass()
 {
     if (!selected_frame_asks() || !echo_area_shows_text())
@@ -143,12 +143,12 @@ static Lisp_Object command_loop_1()
     if (!is_single_key_macro(executing_kbd_macro))
         last_command = t;
     for (;;) {
-        debug_on_next_call = false; // who steps through a command has come to its end
+        debug_on_next_call = false; // stepping in the debugger ends with the command
         make_selected_buffer_current();
         quit_check();
         let_message_pass();
         next_event(event, nil);
-        make_selected_buffer_current(); // a timeout may have selected another window meanwhile
+        make_selected_buffer_current(); // a timeout may have selected another window
         dispatch_event(event);
         if (!was_interactive)
             interactive_input_read = false;
@@ -160,8 +160,7 @@ static Lisp_Object command_loop_entry()
     return call_lisp_0(symbols.command_loop_1);
 }
 
-// A timeout may start a loop between two keys: those before are none of its own, nor the other way
-// round.
+// A timeout can start a command loop in the middle of a key sequence. Neither loop uses the keys of the other.
 static void forget_half_typed_keys()
 {
     console* c = selected_console_or_null();
@@ -244,7 +243,7 @@ static void run_top_level_form()
         kill_quill(failed || thrown ? box_int(1) : t); // a run that was not finished has failed
     }
     if (!has_real_device()) {
-        show_queued_warnings(); // they may tell why
+        show_queued_warnings(); // they may say why
         if (failed)
             print_to_stderr("%s\n", as_string(text_for_report(value, error_message_string)).data);
         kill_quill(box_int(-1));
@@ -268,7 +267,7 @@ void enter_first_command_loop(Lisp_Object load_file)
     run_top_level_form();
     for (;;) {
         command_loop_level = 0;
-        executing_kbd_macro = nil; // a program may have set it, and its errors lead back here
+        executing_kbd_macro = nil; // Lisp code may have set it
         mark_changed_everywhere(change_kind::modeline);
         call_under_catch(symbols.top_level, [] { return run_command_loop(true); });
     }
@@ -287,9 +286,9 @@ constinit forwarded_variable command_loop_variables[] = {
     {"command-loop-level", command_loop_level},
     // Called in place of a command that is disabled.
     {"disabled-command-hook", disabled_command_hook},
-    // For programs that want to know when another window is selected.
+    // A hook for Lisp programs; the editor itself does not run it.
     {"leave-window-hook", leave_window_hook},
-    // For programs that want to know when another window is selected.
+    // A hook for Lisp programs; the editor itself does not run it.
     {"enter-window-hook", enter_window_hook},
 };
 

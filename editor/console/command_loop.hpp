@@ -5,10 +5,9 @@
 
 struct command_builder;
 
-// Returns only by a throw. Errors are reported and the loop goes on, unless the caller wants them
-// itself.
+// Ends only by a throw. With CATCH_ERRORS it reports errors and goes on; otherwise they reach the caller.
 Lisp_Object run_command_loop(bool catch_errors);
-void make_selected_buffer_current(); // the one whose text commands are for
+void make_selected_buffer_current(); // that of the selected window
 
 // ---- Events that were read
 
@@ -17,6 +16,13 @@ struct event_queue {
 
     void append(Lisp_Object event) { event_chain_append(event, &head, &tail); }
     void append_chain(Lisp_Object chain) { event_chain_append_chain(chain, &head, &tail); }
+    void put_back(Lisp_Object chain) // before all others
+    {
+        event_queue all{nil, nil};
+        all.append_chain(chain);
+        all.append_chain(head);
+        *this = all;
+    }
     Lisp_Object pop() { return event_chain_pop(&head, &tail); }
     void clear()
     {
@@ -24,21 +30,19 @@ struct event_queue {
         head = tail = nil;
     }
 };
-extern event_queue deferred_event_queue; // to be read again: they came while something else waited
-extern event_queue current_command_keys; // copies of those that the running command was called by
+extern event_queue deferred_event_queue; // events that came during a wait, to be read later
+extern event_queue current_command_keys; // copies of the keys of the running command
 
 Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt);
 Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt);
 Lisp_Object dispatch_event(Lisp_Object event);
 Lisp_Object discard_input();
 
-// The user does not know that a filter, a timer or a hook is at work between two keys. When he quits meanwhile,
-// that is for what he is asked, and is read there as a key.
-void read_quit_character_again(); // it has ended such a program
-void handle_event_between_keys(Lisp_Object event);
+// C-g that came while a filter, a timeout or a hook ran between two keys, and has quit nothing, is read as a key.
+void read_late_quit_as_key();
 void handle_event_while_key_is_awaited(Lisp_Object event); // at the selected console
 
-// Where the user is, while something happens at another console. The values want protection from the collector.
+// The selected console, its window and buffer. The caller protects the values from the collector.
 struct selected_place {
     Lisp_Object console, window, buffer;
 };
@@ -52,16 +56,13 @@ extern Lisp_Object help_char, help_form, prefix_help_command, this_command, last
 extern Lisp_Object unread_command_events, unread_command_event;
 extern Lisp_Object retry_undefined_key_binding_unshifted;
 extern Lisp_Object pre_idle_hook;
-void run_pre_idle_hook_when_idle();
+void run_pre_idle_hook();
 
 // ---- What the user typed (typed_events.cpp)
 
-// A key, button or choice that was read. FRESH: for the first time.
+// Records a key, a button or a menu choice. FRESH: it was not read before.
 void note_user_event(Lisp_Object event, bool fresh);
-// Auto-save now if that was due when a letter was ended.
-void auto_save_behind_letter();
-// VARIABLE keeps one event record, which is overwritten; COMPLAINT is the error when somebody gave
-// it back.
+// Copies EVENT into the record that VARIABLE holds. COMPLAINT is the error if Lisp code has deallocated the record.
 void keep_event(Lisp_Object* variable, Lisp_Object event, const char* complaint);
 
 // ---- Keyboard macros (keyboard_macro.cpp)

@@ -170,7 +170,7 @@ static Lisp_Object console_list()
 }
 
 // (console-on-window-system-p &optional CONSOLE)
-// Return t if CONSOLE is that of a window system.
+// Return t if CONSOLE belongs to a window system.
 static Lisp_Object console_on_window_system_p(Lisp_Object console)
 {
     const console_type_ops* ops = resolve_console_arg(console)->ops;
@@ -236,7 +236,7 @@ static Lisp_Object find_console_of_type(const console_type_ops* type, Lisp_Objec
 // (find-console CONNECTION &optional TYPE)
 // Return the console that is open on CONNECTION, or nil.
 // With TYPE, only one of that kind counts.
-Lisp_Object find_console(Lisp_Object connection, Lisp_Object type)
+static Lisp_Object find_console(Lisp_Object connection, Lisp_Object type)
 {
     if (type != nil)
         return find_console_of_type(lookup_console_type(type, errb_mode::signal), connection);
@@ -249,7 +249,7 @@ Lisp_Object find_console(Lisp_Object connection, Lisp_Object type)
 }
 
 // (get-console CONNECTION &optional TYPE)
-// The same as `find-console', but it is an error when there is none.
+// Like `find-console', but signal an error if there is none.
 static Lisp_Object get_console(Lisp_Object connection, Lisp_Object type)
 {
     Lisp_Object found = find_console(connection, type);
@@ -293,8 +293,8 @@ Lisp_Object find_or_make_console(Lisp_Object name, Lisp_Object type, Lisp_Object
 
 // ---- Deleting them
 
-// Somebody can go on editing without C. Nobody sees what a stream console shows, so it only stands
-// in for others of its kind.
+// Whether frames for editing are left without C. Frames of stream consoles cannot be seen: they count only if C is a
+// stream console, too.
 static bool frames_remain_without(const console* c)
 {
     bool found = false;
@@ -381,7 +381,7 @@ void remove_console(console* c, bool force, bool skip_only_frame_check, bool fro
         !may_remove_last_frames(force, from_io_error))
         return;
     int depth = binding_depth();
-    begin_no_quit_check(); // without its devices it would be of no use
+    begin_no_quit_check(); // a console with half of its devices would be useless
     remove_console_with_devices(c, from_io_error);
     unwind_to_depth(depth);
 }
@@ -392,7 +392,7 @@ Lisp_Object console_io_error_delete(Lisp_Object console)
     return nil;
 }
 
-// The editor ends after this, also when a hook for deleted frames fails.
+// The editor is about to exit, so errors in hooks for deleted frames are only reported.
 void remove_every_console()
 {
     bool failed;
@@ -405,14 +405,13 @@ void remove_every_console()
         &failed);
     if (!failed)
         return;
-    all_consoles_restore_modes(); // or the message would go with the screen
+    all_consoles_restore_modes(); // else the message would vanish with the editor's screen
     print_to_stderr("%s\n", as_string(text_for_report(condition, error_message_string)).data);
 }
 
 // (delete-console CONSOLE &optional FORCE)
 // Delete CONSOLE with its devices and frames.
-// When there would be no frame left, that is an error, or with FORCE the end
-// of the editor.
+// If no other frame is left, signal an error, or with FORCE end the editor.
 static Lisp_Object delete_console(Lisp_Object console, Lisp_Object force)
 {
     remove_console(console_argument(console), force != nil, false, false);
@@ -420,7 +419,7 @@ static Lisp_Object delete_console(Lisp_Object console, Lisp_Object force)
 }
 
 // (console-enable-input CONSOLE)
-// Listen to what is typed on CONSOLE.
+// Read the input of CONSOLE.
 static Lisp_Object console_enable_input(Lisp_Object console)
 {
     ::console* c = resolve_console_arg(console);
@@ -430,7 +429,7 @@ static Lisp_Object console_enable_input(Lisp_Object console)
 }
 
 // (console-disable-input CONSOLE)
-// Do not listen to what is typed on CONSOLE.
+// Stop reading the input of CONSOLE.
 static Lisp_Object console_disable_input(Lisp_Object console)
 {
     ::console* c = resolve_console_arg(console);

@@ -18,11 +18,11 @@ struct console_slots {
 
 struct console : lcrecord_head, console_slots {
     console_type_ops* ops;
-    void* data; // the kind's own
+    void* data; // of the console's kind
     int32_t quit_char;
-    int32_t local_flags;         // the masks of the slots that have a value of this console's own
+    int32_t local_flags;         // a bit for each slot that does not follow the default
     int32_t kbd_macro_fill;      // events recorded so far
-    int32_t kbd_macro_committed; // those that belong to completed commands
+    int32_t kbd_macro_committed; // events of completed commands
     bool input_watched;
     static record_type_pair type;
 
@@ -47,6 +47,5 @@ console* resolve_console_arg(Lisp_Object object);   // nil: the selected one; fr
 void set_selected_console_raw(Lisp_Object console); // or nil
 void set_console_last_nonminibuf_frame(console* c, Lisp_Object frame);
 Lisp_Object cdfw_console(Lisp_Object object); // of a console, device, frame or window; else nil
-Lisp_Object find_console(Lisp_Object connection, Lisp_Object type); // nil: none
 Lisp_Object select_console(Lisp_Object console);
 int console_input_descriptor(const console* c); // -1: the kind has none

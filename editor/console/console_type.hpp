@@ -100,7 +100,7 @@ struct console_type_ops {
     // ---- Drawing; required
     int (*text_width_op)(face_cache_element* face, const unsigned char* characters,
                          int count) = nullptr;
-    // Of letters, those that can be shown (`first_letter'). Null: none of several bytes.
+    // The size of the first letter of TEXT (`first_letter'). Null: letters of several bytes cannot be shown.
     letter_size (*first_letter_op)(std::string_view text) = nullptr;
     // Runes FIRST to END - 1 (END -1: to the block's end) of one block of LINE; no cursor rectangle
     // when CURSOR_START is 0.

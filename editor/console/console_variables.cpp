@@ -1,4 +1,4 @@
-// Variables that every console has a value of its own of.
+// Variables with a value for each console.
 
 #include "console/console_parts.hpp"
 
@@ -14,8 +14,8 @@ console* console_defaults;
 slot_family console_slot_family;
 static Lisp_Object defaults_root; // keeps them alive
 
-// A console has its own value from the start, without a default; or it follows the default until it
-// is set there, which the slot's bit in console.local_flags tells.
+// With `always_local', each console has its own value. With `follows_default', it has the default until the variable is
+// set there, which sets the slot's bit in console.local_flags.
 constexpr Lisp_Object always_local = box_int(-1), follows_default = box_int(1);
 
 constinit console console_local_slot_modes = [] {
@@ -31,7 +31,7 @@ static constexpr auto in_console = value_kind::selected_console;
 static constexpr console& slots = console_local_slot_modes;
 
 constinit forwarded_variable console_slot_variables[] = {
-    // A keymap that takes the place of all but the global one on this console, or nil.
+    // A keymap that replaces all others but the global one on this console, or nil.
     {"overriding-terminal-local-map", in_console, &slots.overriding_terminal_local_map},
     // The prefix argument for the next command, as typed.
     // It is nil, a number, `-', or a list of a number for C-u's.
@@ -42,15 +42,14 @@ constinit forwarded_variable console_slot_variables[] = {
     {"last-kbd-macro", in_console, &slots.last_kbd_macro},
     // The frame whose minibuffer serves the frames of this console that have none.
     {"default-minibuffer-frame", in_console, &slots.default_minibuffer_frame},
-    // A keymap from what the terminal sends for its function keys to the keys themselves.
-    // It holds for this console, as long as no other binding begins with the same
-    // keys.
+    // A keymap that turns what the terminal sends for its function keys into these keys.
+    // A binding of the characters themselves comes first.
     {"function-key-map", in_console, &slots.function_key_map},
     // The `function-key-map' of consoles that have none of their own.
     {"default-function-key-map", value_kind::default_console, &slots.function_key_map},
 };
 
-// There are variables before there is a console, and after the last one.
+// Without a console, the variables have their defaults.
 console* selected_console_or_null()
 {
     return selected_console_value == nil ? console_defaults : as<console>(selected_console_value);

@@ -387,7 +387,7 @@ static Lisp_Object find_device_of_type(const console_type_ops* type, Lisp_Object
 // (find-device CONNECTION &optional TYPE)
 // Return the device that is open on CONNECTION, or nil.
 // With TYPE, only one of that kind counts.
-Lisp_Object find_device(Lisp_Object connection, Lisp_Object type)
+static Lisp_Object find_device(Lisp_Object connection, Lisp_Object type)
 {
     if (type != nil)
         return find_device_of_type(lookup_console_type(type, errb_mode::signal), connection);
@@ -400,7 +400,7 @@ Lisp_Object find_device(Lisp_Object connection, Lisp_Object type)
 }
 
 // (get-device CONNECTION &optional TYPE)
-// The same as `find-device', but it is an error when there is none.
+// Like `find-device', but signal an error if there is none.
 static Lisp_Object get_device(Lisp_Object connection, Lisp_Object type)
 {
     Lisp_Object found = find_device(connection, type);
@@ -416,7 +416,7 @@ static Lisp_Object restore_inhibit_quit(Lisp_Object saved)
     return inhibit_quit = saved;
 }
 
-// Whether there is one on which a warning can be read.
+// Whether any device can show a warning.
 static bool user_has_frame()
 {
     Lisp_Object frame = selected_frame();
@@ -469,8 +469,7 @@ static void initialize_looks(device* d, bool first_on_display)
     init_device_toolbars(d);
 }
 
-// A console that was made for a device which could not be opened would be in the way of the next
-// attempt.
+// Deletes the console of a device that could not be opened, or the next attempt would find it.
 static Lisp_Object remove_console_without_devices(Lisp_Object console)
 {
     if (as<::console>(console)->device_list == nil)
@@ -546,7 +545,7 @@ Lisp_Object find_other_device(device* d, bool on_same_console)
     return better != nil ? better : stream;
 }
 
-Lisp_Object find_frame_off_device(device* d)
+static Lisp_Object find_frame_off_device(device* d)
 {
     return find_frame_if(
         [](Lisp_Object x, void* device) {
@@ -578,8 +577,7 @@ static frame* first_frame(device* d, bool (*matches)(frame*))
     return nullptr;
 }
 
-// Frames that use the minibuffer of another one, or belong to it, go first. False: a hook has
-// deleted the device meanwhile.
+// Deletes frames that use others first. False: a hook has deleted the device.
 static bool delete_frames(device* d, bool from_io_error)
 {
     for (auto matches : {has_no_minibuffer, is_popup, is_any})
@@ -629,7 +627,7 @@ void remove_device(device* d, bool force, bool from_console, bool from_io_error)
         return;
     }
     int depth = binding_depth();
-    begin_no_quit_check(); // without its frames it would be of no use
+    begin_no_quit_check(); // a device with half of its frames would be useless
     remove_device_with_frames(d, from_io_error);
     unwind_to_depth(depth);
 }
@@ -641,9 +639,8 @@ Lisp_Object device_io_error_delete(Lisp_Object device)
 }
 
 // (delete-device DEVICE &optional FORCE)
-// Delete DEVICE with its frames; its console too when it was the last one there.
-// When there would be no frame left, that is an error, or with FORCE the end
-// of the editor.
+// Delete DEVICE with its frames, and its console if that has no other device.
+// If no other frame is left, signal an error, or with FORCE end the editor.
 static Lisp_Object delete_device(Lisp_Object device, Lisp_Object force)
 {
     remove_device(device_argument(device), force != nil, false, false);
@@ -659,7 +656,7 @@ void apply_async_device_changes()
         if (ops->device_async_change_op)
             ops->device_async_change_op();
     });
-    // One that came meanwhile is applied the next time.
+    // A change that came meanwhile is applied the next time.
     sigset_t size_change, saved;
     sigemptyset(&size_change);
     sigaddset(&size_change, SIGWINCH);

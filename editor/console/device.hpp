@@ -4,8 +4,7 @@
 #include "console/console.hpp"
 #include "core/services.hpp"
 
-// The last answer of the mapping from pixels of a frame to what is there
-// (display/pixel_location.cpp).
+// The last result of display/pixel_location.cpp, which finds what a pixel of a frame shows.
 struct pixel_location_cache {
     bool valid;
     int32_t x_from, x_to, column, object_x;
@@ -22,8 +21,7 @@ struct device : lcrecord_head {
     Lisp_Object frame_list; // newest first
     Lisp_Object console;
     Lisp_Object selected_frame;
-    // As the window system reported the focus, as it was last applied, and as it was last asked
-    // for.
+    // The frame with the focus: as reported last, as applied last in the order of events, and as requested last.
     Lisp_Object focus_frame, focus_selected_frame, focus_given_frame;
     Lisp_Object device_class; // `color', `grayscale', `mono' or nil
     Lisp_Object tag_matches;  // ((TAG . t-or-nil) ...)
@@ -45,7 +43,6 @@ extern volatile int async_device_change_count; // window-size changes that are n
 
 // resolve_device_arg is in core/services.hpp.
 Lisp_Object make_device(Lisp_Object type, Lisp_Object connection, Lisp_Object props);
-Lisp_Object find_device(Lisp_Object connection, Lisp_Object type); // nil: none
 // FROM_CONSOLE: the console itself is being deleted.
 void remove_device(device* d, bool force, bool from_console, bool from_io_error);
 Lisp_Object device_io_error_delete(Lisp_Object device);
@@ -53,12 +50,11 @@ Lisp_Object dfw_device(Lisp_Object object); // of a device, frame or window; els
 Lisp_Object select_device(Lisp_Object device);
 void set_selected_device_raw(Lisp_Object device);
 void set_device_selected_frame_raw(device* d, Lisp_Object frame); // for frames; see select_window
-// Others to select instead, with a selected frame: terminals and displays before streams. Or nil.
+// Another device with a selected frame, if possible no stream; or nil.
 Lisp_Object find_other_device(device* d, bool on_same_console);
-Lisp_Object find_frame_off_device(device* d); // with text of its own; or nil
 void delete_frames_without_minibuffer(device* d, bool from_io_error);
 void apply_async_device_changes(); // when async_device_change_count says so
-// Without collections or quitting; an error ends the program.
+// Inhibits garbage collection and quitting. An error ends the program.
 void run_device_init_function(Lisp_Object function, Lisp_Object argument_or_nil);
 
 template <class Function> void for_each_device(Function function)

@@ -50,7 +50,7 @@ void devices_disable_input_signals()
 
 // ---- Modes
 
-// Those that a terminal has now are what it gets back, so they must not be the editor's own.
+// This saves the terminal's modes, to be restored later, so they must not be the editor's own yet.
 void device_enter_editor_modes(device* d)
 {
     if (d->in_editor_modes)
@@ -97,18 +97,24 @@ bool controlling_console_is_live()
 {
     return controlling_terminal_console != nil && as<console>(controlling_terminal_console)->live();
 }
-bool others_go_on_without_it()
+bool is_used_without(const console* c)
 {
-    bool others = false;
-    for_each_device([&](const device* d) {
-        others |= d->ops != &stream_console_type && d->console != controlling_terminal_console &&
-                  as<console>(d->console)->input_watched; // else it was given back to its shell
+    bool found = false;
+    for_every_frame([&](frame* f) {
+        const console* other = console_of(f);
+        found |= other != c && !is_stream_frame(f) &&
+                 (!is_tty_console(other) || tty_data(other)->has_saved_modes);
     });
-    if (!others || !hung_up_terminal_is_closed())
+    return found;
+}
+bool is_used_at_other_terminals()
+{
+    console* c =
+        controlling_console_is_live() ? as<console>(controlling_terminal_console) : nullptr;
+    if (!is_used_without(c) || !hung_up_terminal_is_closed())
         return false;
-    // Nobody comes back to it after `suspend-console'. Reading from it deletes it.
-    if (controlling_console_is_live())
-        watch_console_input(as<console>(controlling_terminal_console));
+    if (c) // it may be suspended; reading finds that it is closed, and deletes it
+        watch_console_input(c);
     return true;
 }
 void controlling_console_enter_editor_modes()

@@ -1,6 +1,5 @@
-// A device is in editor modes while the editor uses it: its terminal passes on what is typed, and
-// its window system tells when there is input. core/services.hpp has the operations on all devices
-// and on those of the controlling terminal.
+// A device is in editor modes while the editor uses it: its terminal passes on each key at once, and input raises a
+// signal. core/services.hpp has the operations on all devices and on those of the controlling terminal.
 #pragma once
 
 #include "console/device.hpp"
@@ -10,4 +9,6 @@ void device_enter_editor_modes(device* d);
 void device_restore_modes(device* d);
 void console_enter_editor_modes(console* c);
 void console_restore_modes(console* c);
-void console_redraw(const console* c); // at the next redisplay: others have written on its terminal
+// Whether another console has a frame in use. Terminals without saved modes are suspended.
+bool is_used_without(const console* c);
+void console_redraw(const console* c); // at the next redisplay, after other output on its terminal

@@ -1,4 +1,4 @@
-// Acting on events: keys call commands, everything else is done at once.
+// Acting on events: the user's events call commands, others are handled at once.
 
 #include "console/command_builder.hpp"
 #include "console/command_loop.hpp"
@@ -54,17 +54,17 @@ static constinit struct {
 
 static void read_process_output(process* p)
 {
-    // A process that never stops writing must let the user and the timers have their turn.
+    // A process that never stops writing must not keep keys and timeouts waiting.
     constexpr int reads_at_once = 64;
     int count = 1;
     for (int reads = 0; count > 0 && reads < reads_at_once; ++reads)
         count = process_read_output(p);
     if (count > 0) {
-        // The event source will tell of the rest.
+        // The event source reports the rest.
     } else if (count < 0 && (errno == EAGAIN || errno == EWOULDBLOCK)) {
-        // It was all that there is now.
+        // Everything was read.
     } else if (count == 0 && (!is_cons(p->pid) || p->from_descriptors)) {
-        // Its status comes with the signal of its end. Until then the descriptor would be readable.
+        // Its status comes with SIGCHLD. Until then, the descriptor would stay readable.
         unwatch_process_output(p);
         note_process_change();
     } else if (p->status == symbols.run) {
@@ -109,31 +109,26 @@ void handle_internal_event(Lisp_Object event)
     }
 }
 
-static void queue_quit_character()
+void read_late_quit_as_key()
 {
+    if (quit_flag != t)
+        return;
+    quit_flag = nil;
+    bool is_key = fake_quit_char_pending; // the event source returns it
+    for (Lisp_Object e = deferred_event_queue.head; e != nil; e = as_event(e)->next)
+        is_key |= is_quit_character(as_event(e));
+    if (is_key)
+        return;
     Lisp_Object key = make_event();
-    bool is_known = is<console>(quitting_console) && as<console>(quitting_console)->live();
-    auto* c = as<console>(is_known ? quitting_console : selected_console_value);
+    auto* c = as<console>(selected_console_value);
     byte_to_key_event(c->quit_char, as_event(key), c, true);
     deferred_event_queue.append(key);
 }
 
-void read_quit_character_again()
-{
-    if (last_quit_was_signal)
-        fake_quit_char_pending = 1;
-    else
-        queue_quit_character();
-}
-
-void handle_event_between_keys(Lisp_Object event)
+static void handle_event_between_keys(Lisp_Object event)
 {
     handle_internal_event(event);
-    if (quit_flag != t)
-        return;
-    quit_flag = nil;
-    if (!fake_quit_char_pending)
-        queue_quit_character();
+    read_late_quit_as_key();
 }
 
 selected_place current_place()
@@ -150,7 +145,7 @@ void return_from_other_console(const selected_place& place)
     set_buffer_if_live(place.buffer);
 }
 
-// Who turns to his display, or opens a terminal, selects it. That is no answer to a question at another one.
+// The event may select another console, but the key is still awaited here.
 void handle_event_while_key_is_awaited(Lisp_Object event)
 {
     selected_place asked = current_place();
@@ -173,7 +168,7 @@ static void before_command()
     command_start_buffer = current_buffer();
     run_hook_disabling_on_error("Error in `pre-command-hook' (setting hook to nil)",
                                 symbols.pre_command_hook, true);
-    // A function may leave another buffer current, whose text the command is not for.
+    // A function may leave another buffer current, but the command is for the selected window's.
     if (current_buffer() != command_start_buffer)
         make_selected_buffer_current();
 }
@@ -182,7 +177,7 @@ static void before_command()
 static void update_region()
 {
     Lisp_Object w = selected_window_or_nil();
-    // Updating it there would move it to the minibuffer, if that has a mark.
+    // An update would move the region to the minibuffer, if that has a mark.
     if (is_window(w) && as<window>(w)->is_minibuffer() &&
         region_buffer_if_active() != as<window>(w)->shown_buffer)
         return;
@@ -208,8 +203,7 @@ static void forget_forced_window_start()
     as<window>(object)->flags.force_start = false;
 }
 
-// `command-execute' does this for keys. Who looks around with a scrollbar keeps his argument for the
-// next command.
+// `command-execute' does this for keys. A scrollbar leaves the argument to the next command.
 static void take_prefix_arg(console* c, Lisp_Object function)
 {
     if (function != symbols.call_interactively && function != shared.eval)
@@ -218,12 +212,11 @@ static void take_prefix_arg(console* c, Lisp_Object function)
     c->prefix_arg = nil;
 }
 
-// An unwind handler, also for commands that fail or are quit. A command that has waited meanwhile began elsewhere.
 static Lisp_Object forget_command_start(Lisp_Object is_typed)
 {
     command_start_buffer = nil;
     if (is_typed != nil)
-        forget_scrolled_point(); // its user goes on from where the cursor is
+        forget_scrolled_point(); // Shift and a click select from the cursor again
     return nil;
 }
 
@@ -269,7 +262,7 @@ static void run_command_for_event(command_builder* builder, Lisp_Object event)
         last_command = this_command;
         reset_command_builder(c, false);
     } else {
-        // The keys of the argument and those of the command it is for are one sequence to the user.
+        // The keys of the argument are echoed together with those of the command that it is for.
         echo_keys_after_pause(builder);
         if (c->defining_kbd_macro != nil)
             c->kbd_macro_committed = committed;
@@ -278,7 +271,7 @@ static void run_command_for_event(command_builder* builder, Lisp_Object event)
 
 // ---- Keys
 
-// A mouse button that is only bound for its release may be pressed.
+// Ignores the press of a mouse button whose release is bound.
 static bool drop_press_of_bound_release(command_builder* builder)
 {
     Lisp_Object last = builder->last_event;
@@ -321,7 +314,7 @@ static void reject_key_sequence(command_builder* builder)
         return;
     }
     stop_defining_kbd_macro(c);
-    // Whether it came as a key or as a signal depends on how fast it was typed.
+    // An undefined C-g quits, as it does when it comes as a signal.
     bool quits = as_event(builder->last_event)->type_code == key_press &&
                  event_matches_key(as_event(builder->last_event), box_char(c->quit_char));
     Lisp_Object keys = take_key_sequence(builder);
@@ -336,7 +329,7 @@ static void reject_key_sequence(command_builder* builder)
 static void dispatch_key(command_builder* builder, Lisp_Object event)
 {
     int depth = binding_depth();
-    bind_dynamically(symbols.inhibit_quit, t); // else the keys would still wait for more
+    bind_dynamically(symbols.inhibit_quit, t); // a quit would leave the sequence unfinished
     Lisp_Object found = unwind_to_depth(depth, command_builder_add_event(builder, event, true));
     if (is<keymap>(found))
         return;
@@ -388,7 +381,7 @@ Lisp_Object dispatch_event(Lisp_Object event)
     auto* builder = as<command_builder>(builder_object);
     if (c != selected_console_value) {
         select_console(c);
-        builder->undo_countdown = 0; // what was typed elsewhere meanwhile is undone by itself
+        builder->undo_countdown = 0; // typing begins a new undo step
     }
     switch (as_event(event)->type_code) {
     case key_press:

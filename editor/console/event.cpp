@@ -1,5 +1,5 @@
-// Event records. The command loop gives back those that it is done with, so that typing allocates
-// nothing; who keeps an event beyond the call that handed it over copies it.
+// Event records. The command loop frees its events for reuse, so that typing allocates nothing. Code that keeps an
+// event has to copy it.
 
 #include "console/event.hpp"
 
@@ -115,7 +115,7 @@ static void event_print_method(Lisp_Object object, Lisp_Object target, bool)
     print_c_text(">", target);
 }
 
-// How much of a magic event's data counts.
+// How many bytes of a magic event's data are used.
 static int magic_data_size(const event* e)
 {
     Lisp_Object c = event_console_or_default(to_lisp(e));
@@ -229,7 +229,7 @@ void clear_event_record(event* e)
 
 // (make-event)
 // Return an empty event.
-// Code that reads many events can use its record again and again.
+// Its record can be used for any number of events, one after another.
 Lisp_Object make_event()
 {
     event* e;
@@ -270,10 +270,10 @@ Lisp_Object deallocate_event(Lisp_Object object)
 }
 
 // (deallocate-event EVENT)
-// End EVENT, which nothing can use any more.
+// Make EVENT unusable.
 static Lisp_Object deallocate_event_of_program(Lisp_Object object)
 {
-    end_event(object); // others may still refer to it, so the record must not become another event
+    end_event(object); // Lisp code may still refer to it, so the record is not reused
     return nil;
 }
 
@@ -339,7 +339,7 @@ static Lisp_Object eventp(Lisp_Object object)
 }
 
 // (event-live-p OBJECT)
-// Return t if OBJECT is an event that was not given back.
+// Return t if OBJECT is an event that was not deallocated.
 static Lisp_Object event_live_p(Lisp_Object object)
 {
     return box_bool(is<event>(object) && !event_is_dead(object));

@@ -1,4 +1,4 @@
-// What the editor is told by its user, its subprocesses, its timers and itself.
+// Events: input of the user, output of subprocesses, timeouts, and calls that the editor has queued.
 #pragma once
 
 #include "core/define.hpp"
@@ -42,8 +42,8 @@ struct event {
         struct {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
-            // What the key is behind a prefix key, if its place on the keyboard counts there and not
-            // its letter; 0: the same, (KEY): nothing, as the letter's last byte has it, which is KEY.
+            // For letters of other scripts: the Latin key at the same place of the keyboard, which counts after a
+            // prefix key. 0: no other key. (KEY): this is not the letter's last byte, whose event has KEY.
             Lisp_Object in_sequence;
         } key;
         struct {
@@ -82,7 +82,7 @@ inline event* as_event(Lisp_Object x)
     return as<event>(x);
 }
 Lisp_Object make_event();
-Lisp_Object deallocate_event(Lisp_Object event); // for another event; nothing may refer to it
+Lisp_Object deallocate_event(Lisp_Object event); // the record is reused: nothing may refer to it
 Lisp_Object copy_event(Lisp_Object source, Lisp_Object target_or_nil);
 inline Lisp_Object copy_event(Lisp_Object source)
 {
@@ -107,8 +107,6 @@ Lisp_Object duplicate_event_chain(Lisp_Object chain);
 
 Lisp_Object events_from_key_sequence(Lisp_Object sequence);
 void event_from_sequence_element(Lisp_Object sequence, int index, Lisp_Object event);
-Lisp_Object character_to_event(Lisp_Object character, Lisp_Object event, Lisp_Object console,
-                               Lisp_Object use_console_meta);
 Lisp_Object event_to_character(Lisp_Object event, Lisp_Object allow_extra_modifiers,
                                Lisp_Object allow_meta, Lisp_Object allow_non_ascii);
 void byte_to_key_event(int byte, event* e, console* c, bool use_console_meta);
@@ -121,7 +119,7 @@ void format_event_description(char* buffer, const event* e, bool brief); // 256 
 
 // ---- Mouse events
 
-// What the pointer of a mouse event is over; the Lisp functions of these names.
+// The Lisp functions of these names: what a mouse event is over.
 Lisp_Object event_window(Lisp_Object event);
 Lisp_Object event_point(Lisp_Object event);
 Lisp_Object event_glyph_extent(Lisp_Object event);
@@ -133,7 +131,7 @@ bool event_pixel_position(const event* e, int* x, int* y, bool relative_to_windo
 
 // ---- The window system's part
 
-// The name of the type of its own record, for descriptions; null: not known.
+// The window system's name for the type of E, for descriptions; null: not known.
 extern const char* (*magic_event_type_name)(const event* e);
 
 // ---- What the modules of events share

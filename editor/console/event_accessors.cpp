@@ -1,4 +1,4 @@
-// What Lisp code asks events.
+// Functions that return the parts of events.
 
 #include "console/console_type.hpp"
 #include "console/event.hpp"
@@ -16,7 +16,7 @@
 
 using enum event_type_code;
 
-// OBJECT, or what the debugger gives in its place, when TEST accepts its type.
+// Returns OBJECT if TEST accepts its type; otherwise the debugger may return another object.
 template <class Test>
 static const event* checked_event(Lisp_Object object, Lisp_Object predicate, Test test)
 {
@@ -103,7 +103,7 @@ static Lisp_Object event_key(Lisp_Object object)
     return key_argument(object)->key.keysym;
 }
 
-// A program without a window system has no mouse, and so no buttons to tell apart.
+// Without a window system there are no mouse buttons.
 static bool mouse_is_known()
 {
     return lookup_console_type(shared.x, errb_mode::quiet) != nullptr;
@@ -293,7 +293,7 @@ Lisp_Object event_window(Lisp_Object event)
     return w ? to_lisp(w) : nil;
 }
 
-// Text that has changed since it was drawn may have the middle of another letter there.
+// If the text has changed since it was drawn, the position may be within a letter.
 static Lisp_Object letter_at(const pixel_location& found, int position)
 {
     if (!found.over || !position)
@@ -387,7 +387,7 @@ static Lisp_Object event_toolbar_button(Lisp_Object event)
 }
 
 // (event-properties EVENT)
-// Return a property list of all that there is to know about EVENT.
+// Return a property list that describes EVENT.
 static Lisp_Object event_properties(Lisp_Object object)
 {
     const event* e = as_event(ensure_live_event(object));

@@ -1,4 +1,4 @@
-// Keys and characters: the event that a byte from a keyboard stands for, and back.
+// Conversion between bytes of a keyboard, characters and key events.
 
 #include "console/console.hpp"
 #include "console/event.hpp"
@@ -135,8 +135,8 @@ Lisp_Object event_to_character(Lisp_Object event, Lisp_Object allow_extra_modifi
 // or (control meta ?x). With EVENT, change that and return it. The event is
 // one of CONSOLE, by default the selected one; with USE-CONSOLE-META-FLAG its
 // terminal decides what the eighth bit means, which is otherwise meta.
-Lisp_Object character_to_event(Lisp_Object character, Lisp_Object event, Lisp_Object console,
-                               Lisp_Object use_console_meta)
+static Lisp_Object character_to_event(Lisp_Object character, Lisp_Object event, Lisp_Object console,
+                                      Lisp_Object use_console_meta)
 {
     bool is_too_early = console == nil && !is<struct console>(selected_console_value);
     struct console* c = is_too_early ? nullptr : resolve_console_arg(console);

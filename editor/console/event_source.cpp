@@ -1,4 +1,4 @@
-// Calls of the installed event source, and their refusals where there is none.
+// Calls of the installed event source, with errors if there is none.
 
 #include "console/event_source.hpp"
 
@@ -29,8 +29,8 @@ bool backend_input_pending(bool user_only)
            (tty_key_is_read() || current_event_source->es_input_pending_op(user_only));
 }
 
-// The signal that ends the program may have come within the window system's library, which would wait for
-// its own lock for ever.
+// While the program ends after a signal, the window system's library may still hold its lock, and would wait for
+// itself.
 void backend_poll_quit()
 {
     if (current_event_source && !preparing_for_armageddon)
@@ -44,10 +44,12 @@ void backend_magic_event(event* e)
 
 static void take_quit_character(event* e)
 {
-    Lisp_Object terminal = controlling_terminal_console;
-    console* c = is<console>(terminal) && as<console>(terminal)->live()
-                     ? as<console>(terminal)
-                     : selected_console_or_null();
+    console* c = selected_console_or_null();
+    if (controlling_console_is_live()) {
+        c = as<console>(controlling_terminal_console);
+        forget_typed_keys(c); // also those after it: the signal has overtaken them all
+    }
+    clear_event_record(e);
     fake_quit_char_pending = 0;
     quit_flag = nil;
     byte_to_key_event(c->quit_char, e, c, true);
@@ -61,20 +63,15 @@ void backend_next_event(event* e)
         reading() { event_source_reading = 1; }
         ~reading() { event_source_reading = 0; }
     } mark;
-    if (!fake_quit_char_pending || !quit_character_is_typed()) {
-        if (!take_read_tty_key(e))
-            source.es_next_event_op(e);
-        if (!fake_quit_char_pending || e->type_code != event_type_code::key_press ||
-            e->channel != controlling_terminal_console) {
-            apply_keyboard_translate_table(e);
-            return;
-        }
-        // Keys that came together with the quit character are forgotten: which of them were typed before
-        // it, nobody knows.
-        forget_typed_keys();
-        clear_event_record(e);
-    }
-    take_quit_character(e);
+    if (!fake_quit_char_pending && !take_read_tty_key(e))
+        source.es_next_event_op(e);
+    bool may_be_forgotten =
+        e->type_code == event_type_code::empty ||
+        (e->type_code == event_type_code::key_press && e->channel == controlling_terminal_console);
+    if (fake_quit_char_pending && may_be_forgotten)
+        take_quit_character(e);
+    else
+        apply_keyboard_translate_table(e);
 }
 
 // ---- What the source watches

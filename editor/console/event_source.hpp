@@ -24,7 +24,6 @@ struct event_source_ops {
 };
 
 extern event_source_ops* current_event_source;
-extern Lisp_Object quitting_console; // where the quit character was typed that was read last
 event_source_ops& event_source_or_error(const char* batch_text);
 
 // event_source_reading, fake_quit_char_pending, backend_poll_quit, watch_process_output,
@@ -33,7 +32,6 @@ bool backend_input_pending(bool user_only);
 void backend_next_event(event* e);
 void backend_magic_event(event* e);
 bool is_quit_character(event* e);
-bool command_has_just_begun(); // the last event came a moment ago
 void watch_console_input(console* c);
 void unwatch_console_input(console* c);
 
@@ -46,25 +44,25 @@ bool timeout_pending_p(int id, bool async);
 // The timer with this low-level id is due: gives its function and object, arms it again when it
 // repeats, and returns its id.
 int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Object* object);
-// Calls the function of a timeout that has fired. An error in it is not one of whoever waits for the
-// user or for something else: it becomes a warning.
+// Calls the function of a timeout that has fired. Its errors become warnings: they must not end the command that waits.
 void run_timeout(int id, Lisp_Object function, Lisp_Object object);
-// SECONDS as milliseconds; an error for what no timeout can be.
+// SECONDS in milliseconds. Signals an error for impossible values.
 int64_t timeout_milliseconds(Lisp_Object seconds, bool zero_allowed);
 
 // ---- Events that are to be read later (next_event.cpp)
 
 Lisp_Object queue_magic_eval_event(void (*function)(Lisp_Object), Lisp_Object object);
 Lisp_Object queue_misc_user_event(Lisp_Object channel, Lisp_Object function, Lisp_Object object);
-bool user_input_pending(); // there, or among the events that Lisp or a wait has put back
+bool command_event_is_queued();
+bool user_input_pending(); // unread, or read during a wait and queued
 
 // ---- Reading and acting (next_event.cpp, dispatch_event.cpp)
 
 void next_event_from_source(Lisp_Object event, bool allow_queued);
 void handle_internal_event(Lisp_Object event);
 void apply_keyboard_translate_table(event* e);
-// CHANGE is (FRAME DEVICE . FOCUSED). The first is for the moment when the window system tells it,
-// the second for the moment when the events before it were acted on.
+// CHANGE is (FRAME DEVICE . FOCUSED). The first is called when the window system reports the change, the second when
+// the events before it were handled.
 void apply_focus_change(Lisp_Object change);
 void apply_focus_change_deferred(Lisp_Object change);
 
@@ -92,14 +90,11 @@ bool has_input(int descriptor);
 
 // ---- Terminals (tty_input.cpp)
 
-// A key, or a pasted text. False when there is none yet, and at the end of the input; the console is then
-// deleted by the command loop.
-bool read_key_event_from_fd(event* e, console* c, int descriptor);
-// A key of any terminal that was read with others: no descriptor tells of it.
+// Reads a key or a pasted text. False: there is none. If the terminal is gone, the command loop deletes the console.
+bool read_key_event_from_fd(event* e, console* c);
+// Keys of any terminal that were read already, so that `select' does not report them.
 bool tty_key_is_read();
 bool take_read_tty_key(event* e);
-// Sets the quit flag if the quit character was typed there while Lisp code goes on and on. The other keys are queued,
-// and that one, too, unless the command is of who typed it.
+// Sets `quit-flag' if the quit character was typed there. The keys before it are queued.
 void look_for_quit_on_terminal(console* c);
-// The quit character has come from the controlling terminal: false if it stands in a text that is pasted.
-bool quit_character_is_typed();
+void forget_typed_keys(console* c);

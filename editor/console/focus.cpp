@@ -1,7 +1,5 @@
-// The keyboard focus of a window system: which frame has it, and what Lisp code hears of that.
-//
-// A change is told twice: at once, for the cursors, and again when the events before it were acted
-// on, so that the keys typed before it still go to the old frame.
+// The keyboard focus of a window system. A change is applied to the cursors at once, but selects a frame and runs hooks
+// only when the events before it were handled: keys that were typed before it go to the old frame.
 
 #include "console/device.hpp"
 #include "console/event_source.hpp"

@@ -1,4 +1,4 @@
-// Keys as Lisp code writes them, and as events bring them.
+// Conversion between keys as Lisp code writes them and key events.
 
 #include "console/console.hpp"
 #include "console/keymap.hpp"
@@ -108,14 +108,14 @@ static key_data checked_key(Lisp_Object keysym, int modifiers)
         if (modifiers & modifier_shift)
             signal_error_with_object("the `shift' modifier may not be applied to ASCII keysyms",
                                      keysym);
-        for (const named_key& row : named_keys) // the blank and DEL, as events bring them
+        for (const named_key& row : named_keys) // the space and DEL, which events name
             if (keysym == box_int(row.character))
                 return {row.keysym, modifiers};
         return {keysym, modifiers};
     }
     if (!is_symbol(keysym))
         signal_error_with_object("unknown keysym specifier", keysym);
-    // Descriptions such as C-x and RET are taken for keys by mistake.
+    // Descriptions such as C-x and RET are no keysyms.
     const char* name = name_of(keysym);
     bool description = name[0] && name[1] == '-';
     for (const named_key& row : named_keys)

@@ -230,7 +230,7 @@ static bool is_beginning(const lisp_vector& part, const lisp_vector& whole)
     return true;
 }
 
-// Whether KEYS lead to MAP already at their beginning.
+// Whether a beginning of KEYS leads to MAP.
 static bool leads_back(Lisp_Object map, Lisp_Object keys, Lisp_Object all)
 {
     for (; is_cons(all); all = cdr_of(all))
@@ -240,8 +240,8 @@ static bool leads_back(Lisp_Object map, Lisp_Object keys, Lisp_Object all)
     return false;
 }
 
-// Adds (PREFIX-KEY . KEYMAP) at the end of the list that LAST ends, for the prefix keys of one map.
-// Maps that lead to themselves would never end.
+// Appends (PREFIX-KEY . KEYMAP) for each prefix key of one map to the list that LAST ends. A map that contains itself
+// is not entered again.
 static void add_prefixes(keymap* map, int modifiers, Lisp_Object prefix, Lisp_Object all,
                          Lisp_Object* last)
 {
@@ -274,8 +274,8 @@ static Lisp_Object keys_in_lisp_form(Lisp_Object keys)
 }
 
 // (accessible-keymaps KEYMAP &optional PREFIX)
-// Return the keymaps that prefix keys lead to from KEYMAP, itself first: ((KEYS . MAP) ...).
-// With PREFIX, a vector, only those behind these keys.
+// Return KEYMAP and the keymaps of its prefix keys as a list ((KEYS . MAP) ...).
+// With PREFIX, a vector, only return those after these keys.
 static Lisp_Object accessible_keymaps(Lisp_Object map, Lisp_Object prefix)
 {
     map = coerce_to_keymap(map, true, true);
@@ -557,7 +557,7 @@ static std::string definition_text(Lisp_Object definition)
     return "??";
 }
 
-// Whether B continues the run that A stands in: the next character, bound to the same.
+// Whether B is the character after A, with the same binding.
 static bool continues_run(const described_binding& a, const described_binding& b)
 {
     if (a.key.modifiers != b.key.modifiers || a.definition != b.definition ||
@@ -608,8 +608,8 @@ static Lisp_Object shadows_behind(Lisp_Object shadow, Lisp_Object prefix)
     return maps;
 }
 
-void insert_keymap_tree_description(Lisp_Object map, bool partial, Lisp_Object shadow,
-                                    Lisp_Object prefix, bool mice_only)
+static void insert_keymap_tree_description(Lisp_Object map, bool partial, Lisp_Object shadow,
+                                           Lisp_Object prefix, bool mice_only)
 {
     Lisp_Object maps = accessible_keymaps(map, prefix);
     gc_protect guard(maps, shadow);
@@ -629,9 +629,9 @@ void insert_keymap_tree_description(Lisp_Object map, bool partial, Lisp_Object s
 
 // (describe-bindings-internal KEYMAP &optional ALL SHADOW PREFIX MOUSE-ONLY-P)
 // Insert a table of the keys of KEYMAP and what they run.
-// Keys that the keymaps of the list SHADOW bind are left out. With ALL, list
-// also commands that are marked as not worth it; with PREFIX, only keys
-// behind that; with MOUSE-ONLY-P, only mouse buttons.
+// Keys that the keymaps of the list SHADOW bind are left out. With ALL,
+// include commands that are marked as not worth listing; with PREFIX, list
+// only keys after it; with MOUSE-ONLY-P, only mouse buttons.
 static Lisp_Object describe_bindings_internal(Lisp_Object map, Lisp_Object all, Lisp_Object shadow,
                                               Lisp_Object prefix, Lisp_Object mice_only)
 {

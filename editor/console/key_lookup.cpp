@@ -1,4 +1,4 @@
-// Which keymaps count, and what keys mean in them.
+// The active keymaps, and looking up keys in them.
 
 #include "console/console.hpp"
 #include "console/keymap.hpp"
@@ -76,7 +76,7 @@ static void add_extent_keymaps_at(Lisp_Object object, int position, map_collecto
 static void add_minor_mode_keymaps(Lisp_Object buffer, map_collector& maps)
 {
     Lisp_Object rest = symbol_value_seen_from_buffer(symbols.minor_mode_map_alist, buffer);
-    Lisp_Object behind = rest; // at half the speed: in a circular list, both meet
+    Lisp_Object behind = rest; // moves at half the speed, so that both meet in a circular list
     gc_protect guard(rest, behind);
     int passed = 0;
     for (; is_cons(rest) && (rest != behind || passed == 0); rest = cdr_of(rest)) {
@@ -111,7 +111,7 @@ static void add_modeline_keymaps(buffer* b, Lisp_Object event, map_collector& ma
         maps.add(coerce_to_keymap(map, true, true));
 }
 
-// A glyph of an extent is at no position, but its extent has a keymap all the same.
+// The glyph of an extent has no position of its own, so its extent is looked at separately.
 static void add_text_keymaps(Lisp_Object buffer, Lisp_Object event, map_collector& maps)
 {
     Lisp_Object under_pointer = event_glyph_extent(event), position = event_point(event);
@@ -203,7 +203,7 @@ std::vector<Lisp_Object> all_relevant_keymaps(Lisp_Object event_or_keys)
 
 // ---- Looking up
 
-// What KEYS from the one at INDEX on lead to in PREFIX. A number counts the keys before them too.
+// Looks up KEYS from INDEX on in the keymap PREFIX. If the result is a number, it includes the keys before INDEX.
 static Lisp_Object look_up_behind(Lisp_Object prefix, const key_data* keys, int count, int index,
                                   bool accept_default)
 {
@@ -260,7 +260,7 @@ static std::vector<key_data> keys_of_events(Lisp_Object chain)
     return keys;
 }
 
-// `undefined' hides a binding that would be found further on.
+// `undefined' hides bindings in later keymaps, and is none itself.
 static Lisp_Object as_binding(Lisp_Object found)
 {
     if (found == nil || is_integer(found) || found == symbols.undefined)
@@ -315,10 +315,10 @@ static std::vector<key_data> keys_from_arg(Lisp_Object sequence)
 }
 
 // (lookup-key KEYMAP KEYS &optional ACCEPT-DEFAULT)
-// Return what KEYS are bound to in KEYMAP and its parents; nil when to nothing.
-// KEYS is a string, a vector or one key. A number tells that so many of the
-// keys already run something. With ACCEPT-DEFAULT, the keymap's default
-// binding counts.
+// Return the binding of KEYS in KEYMAP and its parents, or nil.
+// KEYS is a string, a vector or one key. The value is a number if so many of
+// the keys are a complete sequence already. With ACCEPT-DEFAULT, the keymap's
+// default binding counts.
 static Lisp_Object lookup_key(Lisp_Object map, Lisp_Object keys, Lisp_Object accept_default)
 {
     std::vector<key_data> parsed = keys_from_arg(keys);
@@ -341,8 +341,7 @@ Lisp_Object key_binding(Lisp_Object keys, Lisp_Object accept_default)
 }
 
 // (current-keymaps &optional EVENT-OR-KEYS)
-// Return the keymaps that are active, for this event if one is given.
-// The first counts before the others.
+// Return the active keymaps, those for EVENT-OR-KEYS if given, in the order of their precedence.
 static Lisp_Object current_keymaps(Lisp_Object event_or_keys)
 {
     std::vector<Lisp_Object> maps = all_relevant_keymaps(event_or_keys);
@@ -350,7 +349,7 @@ static Lisp_Object current_keymaps(Lisp_Object event_or_keys)
 }
 
 // (use-global-map KEYMAP)
-// Let KEYMAP be the one that counts everywhere, after all others.
+// Make KEYMAP the global keymap, which is searched after all others.
 static Lisp_Object use_global_map(Lisp_Object map)
 {
     global_keymap = coerce_to_keymap(map, true, true);
@@ -358,7 +357,7 @@ static Lisp_Object use_global_map(Lisp_Object map)
 }
 
 // (use-local-map KEYMAP &optional BUFFER)
-// Let KEYMAP be the one of BUFFER; nil for none.
+// Make KEYMAP, a keymap or nil, the local keymap of BUFFER.
 static Lisp_Object use_local_map(Lisp_Object map, Lisp_Object buffer)
 {
     struct buffer* b = buffer_from_arg(buffer, false);
@@ -367,22 +366,22 @@ static Lisp_Object use_local_map(Lisp_Object map, Lisp_Object buffer)
 }
 
 // (current-local-map &optional BUFFER)
-// Return the keymap of BUFFER, or nil.
+// Return the local keymap of BUFFER, or nil.
 static Lisp_Object current_local_map(Lisp_Object buffer)
 {
     return buffer_from_arg(buffer, false)->local_keymap;
 }
 
 // (current-global-map)
-// Return the keymap that counts everywhere.
+// Return the global keymap.
 static Lisp_Object current_global_map()
 {
     return global_keymap;
 }
 
 // (event-matches-key-specifier-p EVENT KEY)
-// Say whether EVENT is the press of KEY.
-// KEY is a character, a symbol or a list of modifiers and one of these.
+// Return t if EVENT is a press of KEY.
+// KEY is a character, a symbol, or a list of modifiers and one of these.
 static Lisp_Object event_matches_key_specifier_p(Lisp_Object event, Lisp_Object key)
 {
     if (!is<struct event>(event))

@@ -1,4 +1,4 @@
-// Keyboard macros: events that are recorded while the user works, and read again in place of input.
+// Keyboard macros: events are recorded while the user types, and replayed in place of input.
 
 #include "console/command_builder.hpp"
 #include "console/command_loop.hpp"
@@ -37,9 +37,9 @@ void kbd_macro_record_event(Lisp_Object event, console* c)
 {
     if (c->defining_kbd_macro == nil || executing_kbd_macro != nil)
         return;
-    if (as<command_builder>(c->command_builder)->key_events == nil) // what was recorded is complete
+    if (as<command_builder>(c->command_builder)->key_events == nil) // a new command begins
         c->kbd_macro_committed = c->kbd_macro_fill;
-    make_room_for_events(c); // Lisp programs can set defining-kbd-macro, too
+    make_room_for_events(c); // Lisp code may have set `defining-kbd-macro'
     if (c->kbd_macro_fill == as_vector(c->kbd_macro_events).size)
         c->kbd_macro_events =
             vconcat_two(c->kbd_macro_events, new_vector_filled(c->kbd_macro_fill, nil));
@@ -81,8 +81,8 @@ static Lisp_Object start_kbd_macro(Lisp_Object append)
 
 // (end-kbd-macro &optional ARG)
 // Stop recording a keyboard macro; `call-last-kbd-macro' executes it.
-// With ARG, execute it until it was done ARG times, what was typed being the
-// first time; 0 means until an error.
+// With ARG, execute it ARG - 1 times at once: typing it counts as the first
+// time. With an ARG of 0, execute it until an error.
 static Lisp_Object end_kbd_macro(Lisp_Object argument)
 {
     console* c = selected_console_or_null();
@@ -112,8 +112,7 @@ static Lisp_Object cancel_kbd_macro_events()
 
 // ---- Executing
 
-// Whether the byte at INDEX belongs to a letter outside of ASCII. What else has the eighth bit is a
-// key with Meta.
+// Whether the byte at INDEX belongs to a letter outside of ASCII. Other bytes with the eighth bit are keys with Meta.
 static bool is_in_letter(const lisp_string& macro, int index)
 {
     auto byte_at = [&macro](int place) { return macro.data[place]; };
@@ -124,22 +123,18 @@ static bool is_in_letter(const lisp_string& macro, int index)
 void kbd_macro_next_event(Lisp_Object event)
 {
     lisp_assert(executing_kbd_macro != nil);
-    if (is_string(executing_kbd_macro) || is_vector(executing_kbd_macro)) {
-        int size = unbox_int(length(executing_kbd_macro));
-        if (kbd_macro_index < size) {
-            int index = kbd_macro_index++;
-            event_from_sequence_element(executing_kbd_macro, index, event);
-            if (is_string(executing_kbd_macro) &&
-                is_in_letter(as_string(executing_kbd_macro), index)) {
-                as_event(event)->key.keysym =
-                    box_int((unsigned char)as_string(executing_kbd_macro).data[index]);
-                as_event(event)->key.modifiers = 0;
-            }
-            return;
-        }
-    } else if (executing_kbd_macro != t) {
-        signal_error_formatted("junk in executing-macro");
+    bool is_text = is_string(executing_kbd_macro);
+    if ((is_text || is_vector(executing_kbd_macro)) &&
+        kbd_macro_index < unbox_int(length(executing_kbd_macro))) {
+        int index = kbd_macro_index++;
+        event_from_sequence_element(executing_kbd_macro, index, event);
+        if (is_text && is_in_letter(as_string(executing_kbd_macro), index))
+            as_event(event)->key = {
+                box_int((unsigned char)as_string(executing_kbd_macro).data[index]), 0, box_int(0)};
+        return;
     }
+    if (!is_text && !is_vector(executing_kbd_macro) && executing_kbd_macro != t)
+        signal_error_formatted("junk in executing-macro");
     throw_to(symbols.execute_kbd_macro, t);
 }
 
@@ -168,7 +163,7 @@ Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count_argument)
     if (!is_macro(macro))
         signal_error_formatted("Keyboard macros must be strings or vectors.");
     if (length(macro) == box_int(0))
-        return nil; // no key of it could ever fail, and so end the repetition
+        return nil; // repeated until an error, it would never end
     gc_protect guard(macro);
     int depth = binding_depth();
     push_unwind_handler(kbd_macro_restore,
@@ -179,7 +174,7 @@ Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count_argument)
         selected_console_or_null()->prefix_arg = nil;
         call_under_catch(symbols.execute_kbd_macro, [] { return run_command_loop(false); });
     } while ((count <= 0 || --count > 0) && is_macro(executing_kbd_macro));
-    // What it ends in the middle of is no beginning of what the user types next.
+    // The macro may end within a key sequence, which the user's next key must not continue.
     forget_key_sequence(as<command_builder>(selected_console_or_null()->command_builder));
     return unwind_to_depth(depth);
 }

@@ -84,7 +84,7 @@ static Lisp_Object new_keymap(Lisp_Object name, int size, int inverse_size)
 // (make-keymap &optional NAME)
 // Return a new keymap with room for all characters.
 // NAME is shown where the keymap is printed.
-Lisp_Object make_keymap(Lisp_Object name)
+static Lisp_Object make_keymap(Lisp_Object name)
 {
     return new_keymap(name, 60, 45);
 }
@@ -129,7 +129,7 @@ bool is_keymap(Lisp_Object object)
 }
 
 // (keymapp OBJECT)
-// Say whether OBJECT is a keymap or a symbol that names one.
+// Return t if OBJECT is a keymap or a symbol that names one.
 Lisp_Object keymapp(Lisp_Object object)
 {
     return box_bool(is_keymap(object));
@@ -176,7 +176,7 @@ static Lisp_Object keymap_parents(Lisp_Object map)
 }
 
 // (set-keymap-parents KEYMAP PARENTS)
-// Let the keymaps of the list PARENTS, or the single keymap, be searched after KEYMAP.
+// Make PARENTS, a keymap or a list of keymaps, the parents of KEYMAP, which are searched after it.
 // Return PARENTS.
 static Lisp_Object set_keymap_parents(Lisp_Object map, Lisp_Object parents)
 {
@@ -221,7 +221,7 @@ static Lisp_Object set_keymap_name(Lisp_Object map, Lisp_Object name)
 
 // (keymap-prompt KEYMAP &optional USE-INHERITED)
 // Return the text that is shown while a key of KEYMAP is awaited, or nil.
-// With USE-INHERITED, that of a parent may serve.
+// With USE-INHERITED, a KEYMAP without a text has that of a parent.
 Lisp_Object keymap_prompt(Lisp_Object map, Lisp_Object use_inherited)
 {
     Lisp_Object prompt = keymap_from_arg(map)->prompt;
@@ -240,14 +240,14 @@ static Lisp_Object set_keymap_prompt(Lisp_Object map, Lisp_Object prompt)
 }
 
 // (keymap-default-binding KEYMAP)
-// Return what a key without a binding of its own does in KEYMAP.
+// Return the binding of keys that KEYMAP does not bind itself.
 static Lisp_Object keymap_default_binding(Lisp_Object map)
 {
     return keymap_from_arg(map)->default_binding;
 }
 
 // (set-keymap-default-binding KEYMAP COMMAND)
-// Let keys without a binding of their own run COMMAND in KEYMAP.
+// Make COMMAND the binding of keys that KEYMAP does not bind itself.
 static Lisp_Object set_keymap_default_binding(Lisp_Object map, Lisp_Object command)
 {
     return keymap_from_arg(map)->default_binding = command;
@@ -255,7 +255,7 @@ static Lisp_Object set_keymap_default_binding(Lisp_Object map, Lisp_Object comma
 
 // ---- The table and its inverse
 
-// Without KEY; one key stands by itself, several are (K1 K2 . K3).
+// Removes KEY from KEYS, which is one key or (K1 K2 . K3).
 static Lisp_Object without_key(Lisp_Object keys, Lisp_Object key)
 {
     if (!is_cons(keys)) {
@@ -272,7 +272,7 @@ static Lisp_Object without_key(Lisp_Object keys, Lisp_Object key)
         return keys;
     }
     lisp_assert(*rest == key);
-    // KEY was the last: the one before takes its place.
+    // KEY was the last: the key before it takes its place.
     Lisp_Object* cell = &keys;
     while (is_cons(cdr_of(*cell)))
         cell = &cdr_of(*cell);
@@ -302,7 +302,7 @@ static void forget_inverse(keymap* map, Lisp_Object keysym, Lisp_Object binding)
         puthash(binding, keys, map->inverse_table);
 }
 
-void store_keymap_binding(Lisp_Object keysym, keymap* map, Lisp_Object binding)
+static void store_keymap_binding(Lisp_Object keysym, keymap* map, Lisp_Object binding)
 {
     Lisp_Object old = gethash(keysym, map->table, nil);
     if (old == binding)
@@ -341,7 +341,7 @@ static Lisp_Object make_modifier_keymap(Lisp_Object map, int modifiers)
     return found;
 }
 
-void keymap_store_with_modifiers(Lisp_Object map, const key_data& key, Lisp_Object binding)
+static void keymap_store_with_modifiers(Lisp_Object map, const key_data& key, Lisp_Object binding)
 {
     lisp_assert(key.modifiers >= 0 && key.modifiers < 64);
     gc_protect guard(binding);
@@ -392,7 +392,7 @@ Lisp_Object keymap_lookup_one(Lisp_Object object, const key_data& key, bool acce
 
 // ---- Entries that are keymaps
 
-// The character for which a key is sorted: its own, or that which a symbol stands for; -1: none.
+// The character by which a key is sorted: its own, or that of its symbol; -1: none.
 static int character_for_sorting(Lisp_Object key)
 {
     if (is_integer(key))
@@ -407,7 +407,7 @@ bool keymap_sort_compare(Lisp_Object a, Lisp_Object b)
     if (a == b)
         return false;
     int code_a = character_for_sorting(a), code_b = character_for_sorting(b);
-    // Modifier keymaps have the largest numbers, so they come behind the characters by themselves.
+    // Modifier keymaps have the largest numbers, so they come after the characters.
     if (code_a >= 0 && code_b >= 0)
         return code_a != code_b ? code_a < code_b : is_integer(a) && !is_integer(b);
     if (code_a >= 0 || code_b >= 0)
@@ -417,7 +417,7 @@ bool keymap_sort_compare(Lisp_Object a, Lisp_Object b)
     return std::strcmp(as_symbol(a).name->data, as_symbol(b).name->data) < 0;
 }
 
-// A symbol that is nothing yet, or a keymap that is still to be loaded.
+// An undefined symbol, or a keymap to be autoloaded.
 static bool may_become_keymap(Lisp_Object binding)
 {
     if (!is_symbol(binding))
@@ -518,8 +518,8 @@ static Lisp_Object copy_keymap(Lisp_Object map)
 
 // ---- define-key
 
-// Terminals send the same for C-i and TAB, and for their like, so a binding in a string is meant for
-// both. Returns the other form of a key; its keysym is nil when there is none.
+// Terminals send the same character for C-i and TAB, for example, so a binding in a string is for both. Returns the
+// other form of a key; its keysym is nil if there is none.
 static key_data alternate_of(const key_data& key)
 {
     int meta = key.modifiers & modifier_meta, others = key.modifiers & ~modifier_meta;
@@ -570,7 +570,7 @@ static void check_meta_prefix_is_free(Lisp_Object map, Lisp_Object keys, int ind
                                        as_string(meta).data);
 }
 
-// The keymap behind a prefix key, made when the key is unbound.
+// The keymap of a prefix key, a new one if the key is unbound.
 static Lisp_Object enter_prefix(Lisp_Object map, const key_data& key, const key_data& alternate,
                                 Lisp_Object keys)
 {
@@ -661,7 +661,7 @@ constinit primitive keymap_primitives[] = {
 };
 
 constinit forwarded_variable keymap_variables[] = {
-    // The key that does the work of a meta key: the key behind it counts as typed with meta.
+    // The key that replaces a meta key: the key after it counts as typed with meta.
     {"meta-prefix-char", meta_prefix_char},
     // The buffer whose keymaps are searched first for mouse events, or nil.
     {"mouse-grabbed-buffer", mouse_grabbed_buffer},
@@ -669,7 +669,7 @@ constinit forwarded_variable keymap_variables[] = {
     {"overriding-local-map", overriding_local_map},
     // A keymap that rewrites typed keys; a binding that is a string or vector is what a key becomes.
     {"key-translation-map", key_translation_map},
-    // Grows whenever a keymap changes.
+    // A counter that grows whenever a keymap changes.
     {"keymap-tick", keymap_tick},
 };
 
@@ -695,7 +695,7 @@ void keymap_create_global_maps()
 {
     register_static_root(&global_keymap);
     global_keymap = make_keymap(nil);
-    // Keys behind ESC and meta keys are the same in the global keymap.
+    // In the global keymap, keys after ESC and meta keys are the same.
     Lisp_Object escape = make_keymap(symbols.esc_prefix);
     fset(symbols.esc_prefix, escape);
     keymap_store_with_modifiers(global_keymap, {box_int(modifier_meta * modifier_keymap_unit), 0},

@@ -1,8 +1,8 @@
 // Keymaps: tables from keys to bindings.
 //
-// A key is a keysym, a character or a symbol such as `f1', and modifier bits. One without modifiers
-// stands in the table under its keysym; one with modifiers stands in a keymap of its own, stored
-// under the integer (bits * 65536), meta always apart from the others.
+// A key is a keysym, a character or a symbol such as `f1', and modifier bits. Without modifiers it is stored in the
+// table under its keysym. Keys with modifiers are stored in a keymap of their own, which the table has under the
+// integer (bits * 65536); meta always has a keymap apart from the other modifiers.
 #pragma once
 
 #include "console/event.hpp"
@@ -32,7 +32,6 @@ extern Lisp_Object global_keymap;
 extern Lisp_Object key_translation_map;
 extern Lisp_Object meta_prefix_char, mouse_grabbed_buffer, overriding_local_map;
 
-Lisp_Object make_keymap(Lisp_Object name);
 Lisp_Object make_sparse_keymap(Lisp_Object name);
 bool is_keymap(Lisp_Object object); // is one, or the name of one
 // The keymap that OBJECT is or names, loaded first when AUTOLOAD allows it; otherwise nil, or an
@@ -58,8 +57,6 @@ bool keymap_sort_compare(Lisp_Object first_key, Lisp_Object second_key);
 
 Lisp_Object resolve_keymap_binding(Lisp_Object binding);
 Lisp_Object keymap_lookup_one(Lisp_Object keymap, const key_data& key, bool accept_default);
-void store_keymap_binding(Lisp_Object keysym, keymap* map, Lisp_Object binding);
-void keymap_store_with_modifiers(Lisp_Object keymap, const key_data& key, Lisp_Object binding);
 Lisp_Object sub_keymaps(keymap* map); // the cache, brought up to date
 
 constexpr int modifier_keymap_unit = 65536;
@@ -79,11 +76,11 @@ template <class Function> Lisp_Object for_keymap_and_parents(Lisp_Object map, Fu
 
 // ---- Looking keys up (key_lookup.cpp)
 
-// The keymaps that count for an event chain, a vector of keys or nil, the global one last.
+// The active keymaps for an event chain, a vector of keys or nil, the global one last.
 std::vector<Lisp_Object> all_relevant_keymaps(Lisp_Object event_or_keys);
 Lisp_Object lookup_key_events(Lisp_Object event_chain, bool accept_default);
 Lisp_Object lookup_in_translation_map(Lisp_Object event_chain, bool use_key_translation_map);
-// An integer: so many keys lead to something that is no keymap.
+// Returns an integer if so many of the keys lead to something that is no keymap.
 Lisp_Object lookup_keys_in_keymap(Lisp_Object keymap, const key_data* keys, int count,
                                   bool accept_default);
 Lisp_Object key_binding(Lisp_Object keys, Lisp_Object accept_default);
@@ -96,8 +93,6 @@ Lisp_Object where_is_internal(Lisp_Object definition, Lisp_Object keymaps, Lisp_
                               Lisp_Object no_indirect, Lisp_Object event_or_keys);
 // The keys of COMMAND, empty when it has none.
 void first_key_for_command_text(Lisp_Object command, char* text, int size);
-void insert_keymap_tree_description(Lisp_Object keymap, bool partial, Lisp_Object shadow,
-                                    Lisp_Object prefix, bool mice_only);
 
 void define_key_symbols();
 void define_key_lookup_primitives();

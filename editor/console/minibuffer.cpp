@@ -16,8 +16,10 @@
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
 #include "text/buffer.hpp"
+#include "text/changes.hpp"
 
 #include <algorithm>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -59,7 +61,7 @@ bool selected_frame_asks()
     return f != nil && question_in(as<frame>(f)->minibuf_win);
 }
 
-// The last one of WINDOW. Nobody is left there when there is none.
+// Shows the last question of WINDOW. If it has none, another window is selected.
 static void show_question(Lisp_Object window)
 {
     if (!is_window(window) || !as<::window>(window)->live())
@@ -88,7 +90,7 @@ void move_questions(Lisp_Object from, Lisp_Object frame, bool from_lost_console)
         show_question(to);
 }
 
-// Whatever way the last question ends.
+// An unwind handler for the last question.
 static Lisp_Object leave_question(Lisp_Object)
 {
     const question* q = last_question;
@@ -99,21 +101,39 @@ static Lisp_Object leave_question(Lisp_Object)
     return nil;
 }
 
+// `read-from-minibuffer' makes a buffer current for its question. If the selected window shows the current buffer, the
+// caller has made none: the question gets an empty buffer of the same name.
+static Lisp_Object buffer_for_question()
+{
+    Lisp_Object w = selected_window_or_nil();
+    if (minibuffer_is_selected() || as<window>(w)->shown_buffer != current_buffer())
+        return current_buffer();
+    std::string name = " *Minibuf-" + std::to_string(minibuffer_depth() + 1) + "*";
+    Lisp_Object buffer = get_buffer_create(string_from_zstring(name.c_str()));
+    gc_protect guard(buffer);
+    erase_buffer(buffer);
+    as<::buffer>(buffer)->local_keymap =
+        symbol_value_or_nil(intern_zstring("minibuffer-local-map"));
+    return buffer;
+}
+
 // (read-minibuffer-internal PROMPT)
-// Show the current buffer in the minibuffer, behind PROMPT, and let the user edit there.
-// A command ends this by a throw to `exit'.
+// Show PROMPT in the minibuffer, and let the user edit after it, in the current buffer.
+// A command ends this by a throw to `exit'. If the selected window shows the
+// current buffer, an empty buffer is edited instead.
 static Lisp_Object read_minibuffer_internal(Lisp_Object prompt)
 {
     check_string(prompt);
     frame* f = selected_frame_or_error();
     note_interactive_input_read();
-    question q{current_buffer(),       f->minibuf_win,     prompt,       to_lisp(f),
+    question q{buffer_for_question(),  f->minibuf_win,     prompt,       to_lisp(f),
                minibuffer_depth() + 1, command_loop_level, last_question};
     gc_protect guard(q.buffer, q.window, q.prompt, q.frame);
     int depth = binding_depth();
     push_unwind_handler(leave_question, nil);
     last_question = &q;
-    // Who asks may be allowed to do so over another question; commands that are typed here are not.
+    // A command may have bound this to ask while another question waits. Commands that are typed here must not inherit
+    // it.
     bind_dynamically(symbols.enable_recursive_minibuffers,
                      value_outside_bindings(symbols.enable_recursive_minibuffers));
     show_question(q.window);
@@ -139,8 +159,8 @@ Lisp_Object active_minibuffer_window()
 }
 
 // (innermost-question)
-// Return the buffer of the question that has to be answered next.
-// It is nil while there is none, and in a recursive edit that began later.
+// Return the buffer of the question that was asked last, or nil.
+// It is also nil in a recursive edit that began after the question.
 static Lisp_Object innermost_question()
 {
     return last_question && last_question->level == command_loop_level ? last_question->buffer
@@ -158,7 +178,7 @@ struct candidate {
 
 struct completion {
     Lisp_Object text, predicate;
-    bool blanks; // names that begin with a blank count
+    bool blanks; // also names that begin with a space
 
     bool starts_with_text(Lisp_Object name) const
     {
@@ -318,11 +338,11 @@ constinit primitive minibuffer_primitives[] = {
 };
 
 constinit forwarded_variable minibuffer_variables[] = {
-    // Functions that are called when a read from the minibuffer begins.
+    // Functions to call when a read from the minibuffer begins.
     {"minibuffer-setup-hook", minibuffer_setup_hook},
-    // *Non-nil means that completion takes capital and small letters for the same.
+    // *Non-nil means that completion ignores the case of letters.
     {"completion-ignore-case", completion_ignore_case},
-    // Regular expressions that every name must match to count in completion.
+    // A list of regular expressions; completion only offers names that match all of them.
     {"completion-regexp-list", completion_regexp_list},
 };
 

@@ -1,6 +1,5 @@
-// Reading events: from what was put back, from a keyboard macro, from what came while something
-// else waited, and only then from the event source. Here the editor redisplays, since here it is
-// idle.
+// Reading events: first unread ones, then those of a keyboard macro, then those that came during a wait, then new ones
+// of the event source. The editor redisplays here, where it is idle.
 
 #include "console/command_builder.hpp"
 #include "console/command_loop.hpp"
@@ -25,7 +24,6 @@
 #include "system/process.hpp"
 
 #include <algorithm>
-#include <chrono>
 
 using event_type_code::key_press;
 using event_type_code::magic_eval;
@@ -33,11 +31,9 @@ using event_type_code::misc_user;
 using event_type_code::timeout;
 
 event_queue deferred_event_queue;
-Lisp_Object quitting_console;
 
 Lisp_Object pre_idle_hook, unread_command_events, unread_command_event;
-static Lisp_Object latin_letters_wanted;
-static bool focus_follows_mouse;
+static bool latin_letters_wanted, focus_follows_mouse;
 static Lisp_Object keyboard_translate_table;
 
 static constinit struct {
@@ -83,10 +79,10 @@ static Lisp_Object enqueue_eval_event(Lisp_Object function, Lisp_Object object)
 
 // ---- Is there anything?
 
-static bool user_event_is_queued()
+bool command_event_is_queued()
 {
     for (Lisp_Object e = deferred_event_queue.head; e != nil; e = as_event(e)->next)
-        if (as_event(e)->type_code != event_type_code::eval && as_event(e)->type_code != magic_eval)
+        if (command_event_type_p(as_event(e)))
             return true;
     return false;
 }
@@ -94,7 +90,7 @@ static bool user_event_is_queued()
 bool user_input_pending()
 {
     return backend_input_pending(true) || unread_command_events != nil ||
-           unread_command_event != nil || user_event_is_queued();
+           unread_command_event != nil || command_event_is_queued();
 }
 
 // (input-pending-p)
@@ -104,16 +100,15 @@ static Lisp_Object input_pending_p()
     return box_bool(user_input_pending());
 }
 
-void run_pre_idle_hook_when_idle()
+void run_pre_idle_hook()
 {
-    if (pre_idle_hook != nil && !user_input_pending())
-        run_hook_disabling_on_error("Error in `pre-idle-hook' (setting hook to nil)",
-                                    symbols.pre_idle_hook, true);
+    run_hook_disabling_on_error("Error in `pre-idle-hook' (setting hook to nil)",
+                                symbols.pre_idle_hook, false);
 }
 
 // ---- From the source
 
-// What the user types must not go into a frame that nobody sees.
+// The selected frame stays hidden, so the user goes on typing in the frame that has the focus.
 static void stay_in_focused_frame(device* d)
 {
     Lisp_Object focused = d->focus_selected_frame;
@@ -153,35 +148,23 @@ bool is_quit_character(event* e)
            key_event_char_code(e, false, true, false) == as<console>(c)->quit_char;
 }
 
-using work_clock = std::chrono::steady_clock;
-static work_clock::time_point last_event_came;
-
-bool command_has_just_begun()
-{
-    return work_clock::now() - last_event_came < std::chrono::milliseconds(250);
-}
-
 void next_event_from_source(Lisp_Object target, bool allow_queued)
 {
     lisp_assert(as_event(target)->next == nil);
     request_focus_of_selected_frames(allow_queued);
     if (allow_queued && deferred_event_queue.head != nil) {
         Lisp_Object queued = deferred_event_queue.pop();
-        last_event_came = work_clock::now();
         copy_event(queued, target);
         deallocate_event(queued);
         return;
     }
     event* e = as_event(target);
     backend_next_event(e);
-    last_event_came = work_clock::now();
     if (e->type_code == timeout)
         e->timeout.timeout_id =
             take_due_timeout(e->timeout.timer_id, false, &e->timeout.function, &e->timeout.object);
-    else if (is_quit_character(e)) {
+    else if (is_quit_character(e))
         quit_flag = t;
-        quitting_console = e->channel;
-    }
 }
 
 void apply_keyboard_translate_table(event* e)
@@ -254,21 +237,7 @@ static void take_single_unread_event(Lisp_Object event)
     take_unread_event(unread, event);
 }
 
-static void run_pre_idle_hook_between_keys()
-{
-    uint32_t quits_before = quits_by_character;
-    bool quit; // nothing else gets out of the hook
-    call_with_every_error_caught(
-        [] {
-            run_pre_idle_hook_when_idle();
-            return nil;
-        },
-        &quit);
-    if (quit && quits_by_character != quits_before)
-        read_quit_character_again();
-}
-
-// Returns whether the event is a new one, not one that was read before.
+// Returns whether the event was not read before.
 static bool read_next_event(Lisp_Object event)
 {
     if (unread_command_events != nil) {
@@ -282,24 +251,25 @@ static bool read_next_event(Lisp_Object event)
     if (executing_kbd_macro != nil) {
         run_redisplay();
         kbd_macro_next_event(event);
-        // What a macro has changed is not shown before it ends, but a click counts where the text is.
+        // Changes of a macro are only shown when it ends, but the place of a click depends on what is shown.
         Lisp_Object clicked = as_event(event)->channel;
         if (as_event(event)->type_code == event_type_code::button_press && is<frame>(clicked) &&
             as<frame>(clicked)->live())
             redisplay_frame(clicked, t);
         return true;
     }
-    auto_save_behind_letter();
     show_queued_warnings();
-    run_pre_idle_hook_between_keys();
+    if (pre_idle_hook != nil && !user_input_pending())
+        run_pre_idle_hook();
+    read_late_quit_as_key();
     run_redisplay();
     next_event_from_source(event, true);
     quit_flag = nil;
     return true;
 }
 
-// Only now it is known what stands before a key: it may have been typed long ahead. False: nothing is
-// left of it.
+// Chooses between the letter and the Latin key of E (`in_sequence'): whether a prefix key comes before it is only known
+// now. False: the event is dropped.
 static bool settle_key(event* e)
 {
     if (e->type_code != key_press || e->key.in_sequence == box_int(0))
@@ -308,7 +278,7 @@ static bool settle_key(event* e)
     bool begins = as<command_builder>(as<console>(c)->command_builder)->key_events == nil;
     bool is_last = !is_cons(e->key.in_sequence);
     Lisp_Object in_sequence = is_last ? e->key.in_sequence : car_of(e->key.in_sequence);
-    if (begins && latin_letters_wanted == nil)
+    if (begins && !latin_letters_wanted)
         return true;
     if (!is_last || in_sequence == nil)
         return false;
@@ -318,9 +288,9 @@ static bool settle_key(event* e)
 }
 
 // (next-event &optional EVENT PROMPT)
-// Return the next event, of whatever type; wait for it if there is none.
-// PROMPT is shown meanwhile. With EVENT, that record is used for it. The
-// caller should give all events but those of the user to `dispatch-event'.
+// Return the next event of any type; wait for it if there is none.
+// PROMPT is shown meanwhile. With EVENT, change that and return it. The caller
+// should pass all events but those of the user to `dispatch-event'.
 Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt)
 {
     event = event == nil ? make_event() : ensure_live_event(event);
@@ -338,9 +308,8 @@ Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt)
 }
 
 // (next-command-event &optional EVENT PROMPT)
-// Return the next event that the user caused: a key, a mouse button or a choice in a menu.
-// Other events that come meanwhile are acted on. The arguments are as in
-// `next-event'.
+// Return the next event that the user caused: a key, a mouse button or a menu choice.
+// Other events are handled meanwhile. The arguments are as in `next-event'.
 Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt)
 {
     if (Lisp_Object c = selected_console_value; prompt == nil && is<console>(c))
@@ -356,8 +325,7 @@ Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt)
 }
 
 // (discard-input)
-// Forget what the user typed and what was not read yet, and stop defining a keyboard macro.
-// What was typed at other consoles stays.
+// Discard the user's unread input, and stop defining a keyboard macro.
 Lisp_Object discard_input()
 {
     int depth = binding_depth();
@@ -373,15 +341,12 @@ Lisp_Object discard_input()
     while (deferred_event_queue.head != nil || backend_input_pending(true)) {
         next_event_from_source(event, true);
         quit_flag = nil;
-        if (!command_event_type_p(as_event(event)) ||
-            event_console_or_default(event) != selected_console_value)
+        if (!command_event_type_p(as_event(event)))
             kept.append(copy_event(event));
     }
-    tty_forget_pasted_text(c);
     deallocate_event(event);
-    // Whoever looks for input may find that a display is lost, and queue its end.
-    kept.append_chain(deferred_event_queue.head);
-    deferred_event_queue = kept;
+    // Polling for input can discover a lost display, which queues an event.
+    deferred_event_queue.put_back(kept.head);
     return unwind_to_depth(depth);
 }
 
@@ -401,17 +366,17 @@ constinit forwarded_variable next_event_variables[] = {
     // *Non-nil means that the window system's keyboard focus follows the mouse.
     // The editor never moves it then.
     {"focus-follows-mouse", focus_follows_mouse},
-    // Non-nil means that keys of other scripts are the Latin letters of their places.
-    // Questions that one key answers set this.
+    // Non-nil means that keys of other scripts count as the Latin letters at their places.
+    // Questions that are answered by one key bind this.
     {"x-latin-letters-wanted", latin_letters_wanted},
-    // Events of the user to read before any others.
+    // A list of events of the user to read before any others.
     {"unread-command-events", unread_command_events},
     // An event of the user to read before others, or nil.
     // `unread-command-events' holds any number.
     {"unread-command-event", unread_command_event},
-    // A hash table that turns keys into others as they are read.
-    // A character or the symbol of a function key is replaced by its entry, which
-    // is a character or a symbol too.
+    // A hash table that replaces keys as they are read.
+    // The keys and values of the table are characters and symbols of function
+    // keys.
     {"keyboard-translate-table", read_only(keyboard_translate_table)},
 };
 
@@ -429,13 +394,11 @@ void register_symbols_event_stream()
 
 void register_variables_event_stream()
 {
-    focus_follows_mouse = false;
-    pre_idle_hook = unread_command_events = unread_command_event = keyboard_translate_table =
-        latin_letters_wanted = quitting_console = nil;
+    focus_follows_mouse = latin_letters_wanted = false;
+    pre_idle_hook = unread_command_events = unread_command_event = keyboard_translate_table = nil;
     define_forwarded_variables(next_event_variables);
     deferred_event_queue = {nil, nil};
     register_static_root(&deferred_event_queue.head);
-    register_static_root(&quitting_console);
     define_typed_event_variables();
     async_event_pending = 0;
     create_timeout_lists();

@@ -77,8 +77,7 @@ static void close_console(console* c)
     c->data = nullptr;
 }
 
-// In batch mode there is no source of events, and else nobody types here: Lisp code reads standard
-// input by itself.
+// Lisp code reads standard input itself, in batch mode. Otherwise nothing is typed there.
 static bool wants_input(console*)
 {
     return false;
@@ -144,8 +143,7 @@ constinit forwarded_variable stream_console_variables[] = {
     {"terminal-console", terminal_console},
     // The device of `terminal-console'.
     {"terminal-device", terminal_device},
-    // The frame on `terminal-device'.
-    // Nobody sees it.
+    // The frame on `terminal-device', which is never shown.
     {"terminal-frame", terminal_frame},
 };
 
@@ -166,7 +164,7 @@ void register_variables_stream_console()
 void create_terminal_console()
 {
     if (initialized) {
-        // It was made before the program was dumped, with other streams.
+        // The dumped console has the streams of the process that dumped it.
         if (as<console>(terminal_console)->live())
             *stream_data(as<console>(terminal_console)) = open_streams(nil);
         return;

@@ -5,7 +5,7 @@
 
 #include <cstdio>
 
-// New in each run.
+// Each run opens new ones.
 struct stream_console_data {
     FILE *input, *output, *error;
 };
@@ -15,8 +15,7 @@ inline stream_console_data* stream_data(const console* c)
     return static_cast<stream_console_data*>(c->data);
 }
 
-// How terminals are named too: nil and "stdio" are the standard streams, any other string is a
-// file.
+// Names of streams and terminals: nil and "stdio" are the standard streams, any other string is a file.
 Lisp_Object stream_connection_semicanonical(Lisp_Object connection, errb_mode errb);
 Lisp_Object stream_connection_canonical(Lisp_Object connection, errb_mode errb);
 bool is_stdio_connection(Lisp_Object connection);

@@ -1,4 +1,4 @@
-// Giving terminals back to the shell for a while, and what the editor wants of their input.
+// Suspending the editor or one terminal, and the input modes of terminals.
 
 #include "console/console_parts.hpp"
 #include "console/device_modes.hpp"
@@ -30,8 +30,8 @@ static Lisp_Object take_terminal_back(Lisp_Object)
 
 // (suspend-quill &optional STUFFSTRING)
 // Stop the editor and return to the shell that it was started from.
-// It goes on when it is continued. The functions in `suspend-hook' are called
-// before that, those in `suspend-resume-hook' after it.
+// The functions in `suspend-hook' are called first, those in
+// `suspend-resume-hook' when the editor is continued.
 static Lisp_Object suspend_quill(Lisp_Object string)
 {
     if (string != nil)
@@ -61,33 +61,22 @@ static void show_frames(const console* c, bool visible)
     });
 }
 
-// Somebody has another frame, and so the editor. Terminals without saved modes were given back.
-static bool is_used_without(const console* c)
-{
-    bool found = false;
-    for_every_frame([&](frame* f) {
-        const console* other = console_of(f);
-        found |= other != c && !is_stream_frame(f) &&
-                 (!is_tty_console(other) || tty_data(other)->has_saved_modes);
-    });
-    return found;
-}
-
 // (suspend-console &optional CONSOLE)
 // Give the terminal CONSOLE back to the program that controls it.
-// Its frames are no longer shown, and its `controlling-process' is stopped.
-// See `resume-console'. When nobody could call that, do what `suspend-quill' does.
+// Its frames are hidden, and its `controlling-process' is stopped, until
+// `resume-console' is called. If no other console is in use, do what
+// `suspend-quill' does.
 static Lisp_Object suspend_console(Lisp_Object console)
 {
     ::console* c = resolve_console_arg(console);
     if (!is_tty_console(c))
         return nil;
-    // The shell there waits until the editor is stopped, and nobody could call `resume-console'.
+    // The shell on the terminal waits until the editor is stopped.
     if (tty_data(c)->is_controlling_terminal && tty_data(c)->controlling_process == nil &&
         !is_used_without(c))
         return suspend_quill(nil);
     show_frames(c, false);
-    unwatch_console_input(c); // the other program's from now on
+    unwatch_console_input(c); // another program reads it now
     console_restore_modes(c);
     if (is_integer(tty_data(c)->controlling_process))
         kill(unbox_int(tty_data(c)->controlling_process), SIGTSTP);
@@ -122,12 +111,12 @@ static tty_meta_mode meta_mode_of(const console* c)
 }
 
 // (set-input-mode INTERRUPT FLOW META &optional QUIT CONSOLE)
-// Set how what is typed on CONSOLE is read.
+// Set how the input of CONSOLE is read.
 // INTERRUPT has no effect. FLOW: non-nil leaves C-s and C-q to the terminal,
-// which stops and continues output with them. META: nil ignores the eighth
-// bit of each character, t takes it for the Meta key, anything else makes it
-// part of the character. QUIT: the character that interrupts the editor. FLOW
-// and META matter for terminals only.
+// which stops and continues output with them. META: nil ignores the eighth bit
+// of each character, t takes it for the Meta key, anything else makes it part
+// of the character. QUIT: the character that interrupts the editor. FLOW and
+// META only matter for terminals.
 static Lisp_Object set_input_mode(Lisp_Object, Lisp_Object flow, Lisp_Object meta, Lisp_Object quit,
                                   Lisp_Object console)
 {

@@ -1,5 +1,5 @@
-// Functions that are called after a while: by the command loop, or, for the asynchronous ones, in
-// the middle of whatever is running.
+// Functions that are called after some time: by the command loop, or, for asynchronous timeouts, while other Lisp code
+// runs.
 
 #include "console/command_loop.hpp"
 #include "console/event_source.hpp"
@@ -30,12 +30,11 @@ struct pending_timeout {
     int32_t timer_id; // of the timer that is armed for it
     Lisp_Object function, object;
     timeval due;
-    int64_t resignal_ms; // 0: only once
-    bool error_told = false;
-    int times_given_up = 0; // by C-g, since it came to its end
+    int64_t resignal_ms;     // 0: only once
+    bool error_told = false; // of an earlier repetition
 };
 
-// Newest first.
+// The newest timeouts come first.
 static Lisp_Object timeout_list, async_timeout_list;
 static Lisp_Object free_timeouts;
 static int timeout_id_counter;
@@ -66,26 +65,16 @@ static void arm(Lisp_Object record, bool async)
     list = cons(record, list);
 }
 
-// Lisp knows a timeout by its id, so the ids begin anew before they outgrow Lisp's integers: whoever
-// waits with a limit takes one each time. Those that are still pending are left out.
-static int next_timeout_id(bool async)
-{
-    int id;
-    do {
-        id = timeout_id_counter;
-        timeout_id_counter = id == most_positive_integer ? 0 : id + 1;
-    } while (timeout_pending_p(id, async));
-    return id;
-}
-
 int schedule_timeout(int64_t milliseconds, int64_t resignal_milliseconds, Lisp_Object function,
                      Lisp_Object object, bool async)
 {
     if (!async)
         event_source_or_error(refusal);
     pending_timeout timeout{
-        next_timeout_id(async), 0, function, object, time_of_day_after(milliseconds),
+        timeout_id_counter,   0, function, object, time_of_day_after(milliseconds),
         resignal_milliseconds};
+    // After some weeks, Lisp's integers are used up, and the ids begin again at 0.
+    timeout_id_counter = (timeout_id_counter + 1) & most_positive_integer;
     arm(opaque_free_list_take(free_timeouts, &timeout), async);
     return timeout.id;
 }
@@ -105,13 +94,19 @@ static Lisp_Object take_timeout(int32_t pending_timeout::*field, int id, bool as
     return nil;
 }
 
-bool timeout_pending_p(int id, bool async)
+// Null: none is pending.
+static pending_timeout* find_timeout(int id, bool async)
 {
     for (Lisp_Object rest = async ? async_timeout_list : timeout_list; rest != nil;
          rest = cdr_of(rest))
         if (timeout_in(car_of(rest)).id == id)
-            return true;
-    return false;
+            return &timeout_in(car_of(rest));
+    return nullptr;
+}
+
+bool timeout_pending_p(int id, bool async)
+{
+    return find_timeout(id, async) != nullptr;
 }
 
 void cancel_timeout(int id, bool async)
@@ -155,50 +150,41 @@ int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Objec
     return id;
 }
 
-// Null: there will be no repetition.
-static pending_timeout* find_timeout(int id)
+// An endless function would lock the user out again and again.
+static void cancel_endless_timeout(const char* warning_text, int id, bool async)
 {
-    for (Lisp_Object rest = timeout_list; rest != nil; rest = cdr_of(rest))
-        if (timeout_in(car_of(rest)).id == id)
-            return &timeout_in(car_of(rest));
-    return nullptr;
+    cancel_timeout(id, async);
+    queue_error_warning(warning_text, list_of_one(errors.quit));
 }
-
-// A function that never ends would come back for ever, and keep the user from everything else.
-constexpr int most_times_given_up = 3;
 
 void run_timeout(int id, Lisp_Object function, Lisp_Object object)
 {
     bool failed;
-    uint32_t quits_before = quits_by_character;
     bool region_stays = zquill_region_stays; // of the command that waits
+    call_watch watch = watch_call();
     int depth = binding_depth();
     bind_change_author(change_author::program);
-    if (inhibit_quit != nil) { // who waits must not be ended, but C-g ends the function
-        push_unwind_handler(restore_quit_flag, quit_flag);
-        quit_flag = nil;
-        bind_dynamically(symbols.inhibit_quit, nil);
-    }
+    // C-g ends the function, even if the command that waits inhibits quitting.
+    push_unwind_handler(restore_quit_flag, quit_flag);
+    quit_flag = nil;
+    bind_dynamically(symbols.inhibit_quit, nil);
     Lisp_Object condition =
         call_with_every_error_caught([&] { return call_lisp_1(function, object); }, &failed);
     unwind_to_depth(depth);
     zquill_region_stays = region_stays;
-    pending_timeout* next = find_timeout(id);
-    if (!failed) {
-        if (next)
-            next->times_given_up = 0;
-    } else if (car_of(condition) != errors.quit) {
-        if (!next || !std::exchange(next->error_told, true)) // once for all repetitions
-            queue_error_warning("Error in timeout callback", condition);
-    } else if (quits_by_character == quits_before) {
-        echo_message("Quit"); // the user gave up a question
-    } else {
-        read_quit_character_again();
-        if (next && ++next->times_given_up == most_times_given_up) {
-            cancel_timeout(id, false);
-            queue_error_warning("Error in timeout callback (disabling it)", condition);
-        }
-    }
+    if (!failed)
+        return;
+    if (watch.was_quit())
+        discard_input(); // typed before C-g
+    pending_timeout* next = find_timeout(id, false);
+    if (next && watch.seems_endless())
+        cancel_endless_timeout("Error in timeout callback (disabling it)", id, false);
+    else if (car_of(condition) == errors.quit)
+        echo_message("Quit");
+    else if (!next || !std::exchange(next->error_told, true))
+        queue_error_warning("Error in timeout callback", condition);
+    if (watch.was_quit())
+        quit_flag = t; // C-g is also for the command or question that waits
 }
 
 void run_async_timeout(int timer_id)
@@ -206,16 +192,14 @@ void run_async_timeout(int timer_id)
     Lisp_Object function, object;
     int id = take_due_timeout(timer_id, true, &function, &object);
     gc_protect guard(function, object);
+    call_watch watch = watch_call();
     int depth = binding_depth();
     bind_change_author(change_author::program);
     Lisp_Object value =
         call_lisp_1_trapping_errors("Error in asynchronous timeout callback", function, object);
     unwind_to_depth(depth);
-    if (value == unbound_marker && trapped_call_was_quit && timeout_pending_p(id, true)) {
-        cancel_timeout(id, true);
-        queue_error_warning("Error in asynchronous timeout callback (disabling it)",
-                            list_of_one(errors.quit));
-    }
+    if (value == unbound_marker && watch.seems_endless() && timeout_pending_p(id, true))
+        cancel_endless_timeout("Error in asynchronous timeout callback (disabling it)", id, true);
 }
 
 // ---- Primitives
@@ -244,10 +228,9 @@ static Lisp_Object new_timeout(Lisp_Object seconds, Lisp_Object function, Lisp_O
 }
 
 // (add-timeout SECS FUNCTION OBJECT &optional RESIGNAL)
-// Call FUNCTION with OBJECT in SECS seconds.
-// That happens as soon as the editor waits for input or for time to pass.
-// SECS may be a float. With RESIGNAL the call is repeated every RESIGNAL
-// seconds. Return an id for `disable-timeout'.
+// Call FUNCTION with OBJECT in SECS seconds, or when the editor waits next after that.
+// SECS may be a float. With RESIGNAL, repeat the call every RESIGNAL seconds.
+// Return an id for `disable-timeout'.
 static Lisp_Object add_timeout(Lisp_Object seconds, Lisp_Object function, Lisp_Object object,
                                Lisp_Object resignal)
 {
@@ -255,7 +238,7 @@ static Lisp_Object add_timeout(Lisp_Object seconds, Lisp_Object function, Lisp_O
 }
 
 // (disable-timeout ID)
-// Cancel the timeout that `add-timeout' returned ID for, if it is still to come.
+// Cancel the timeout ID, a value of `add-timeout', if it is pending.
 static Lisp_Object disable_timeout(Lisp_Object id)
 {
     check_integer(id);
@@ -265,8 +248,8 @@ static Lisp_Object disable_timeout(Lisp_Object id)
 
 // (add-async-timeout SECS FUNCTION OBJECT &optional RESIGNAL)
 // Like `add-timeout', but FUNCTION is called even while other Lisp code is running.
-// Only a non-nil `inhibit-quit' puts it off. It must be prepared to find
-// anything half done. Return an id for `disable-async-timeout'.
+// A non-nil `inhibit-quit' delays it. FUNCTION may interrupt any operation in
+// the middle. Return an id for `disable-async-timeout'.
 static Lisp_Object add_async_timeout(Lisp_Object seconds, Lisp_Object function, Lisp_Object object,
                                      Lisp_Object resignal)
 {
@@ -274,7 +257,7 @@ static Lisp_Object add_async_timeout(Lisp_Object seconds, Lisp_Object function, 
 }
 
 // (disable-async-timeout ID)
-// Cancel the timeout that `add-async-timeout' returned ID for, if it is still to come.
+// Cancel the timeout ID, a value of `add-async-timeout', if it is pending.
 static Lisp_Object disable_async_timeout(Lisp_Object id)
 {
     check_integer(id);

@@ -1,5 +1,4 @@
-// What the terminal database tells about a terminal, and what the terminal sends for its function
-// keys.
+// What the terminal database says about a terminal, including its function keys.
 
 #include "console/keymap.hpp"
 #include "console/tty_console.hpp"
@@ -69,7 +68,7 @@ constexpr function_key function_keys[] = {
     {"k;", "f10"},
 };
 
-// Where the database has the usual capability under another name.
+// Other names of usual capabilities.
 constexpr struct {
     const char* usual;
     function_key other;
@@ -174,7 +173,7 @@ tty_capability_result tty_read_capabilities(device* d, const char* terminal_type
                                                                   : tty_meta_mode::characters;
     d->device_class = capability_text("AB") && capability_text("AF") ? Lisp_Object(shared.color)
                                                                      : intern_zstring("mono");
-    // The database may have keys that are the beginning of others.
+    // The characters of one key may be the beginning of another's.
     bool failed;
     call_with_every_error_caught(
         [c] {

@@ -1,5 +1,5 @@
-// Colours and fonts on terminals. A colour is what the user has registered under its name: the
-// texts that select it. There is one font, "normal".
+// Colours and fonts on terminals. Each registered colour has a name and the texts that select it. There is one font,
+// "normal".
 
 #include "console/start_up_steps.hpp"
 #include "console/tty_console.hpp"
@@ -28,9 +28,9 @@ static Lisp_Object entry_of(Lisp_Object symbol)
 // ---- Primitives
 
 // (register-tty-color NAME FG-STRING BG-STRING)
-// Let NAME be a colour on terminals.
-// FG-STRING and BG-STRING are what a terminal has to be sent to write in this
-// colour, and on it.
+// Make NAME a colour on terminals.
+// FG-STRING and BG-STRING select it as foreground and background when they are
+// sent to a terminal.
 static Lisp_Object register_tty_color(Lisp_Object name, Lisp_Object foreground,
                                       Lisp_Object background)
 {
@@ -44,7 +44,7 @@ static Lisp_Object register_tty_color(Lisp_Object name, Lisp_Object foreground,
 }
 
 // (unregister-tty-color NAME)
-// Let NAME no longer be a colour on terminals.
+// Remove NAME from the colours on terminals.
 static Lisp_Object unregister_tty_color(Lisp_Object name)
 {
     tty_color_alist = remassq_unchecked(color_symbol(name), tty_color_alist);

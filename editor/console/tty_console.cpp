@@ -1,4 +1,4 @@
-// Opening and closing terminals, and following their size.
+// Opening and closing terminals, their modes and their size.
 
 #include "console/tty_console.hpp"
 
@@ -31,8 +31,7 @@ static constinit struct {
         no_early_backtrace{"suppress-early-error-handler-backtrace"}, tty{"tty"};
 } symbols;
 
-// The editor was stopped and goes on. Unless it had given the terminal back itself, the shell has
-// changed its modes and screen.
+// The editor was stopped and continued. The shell may have changed the terminal's modes and screen.
 static volatile sig_atomic_t was_continued;
 // The controlling terminal has another size, or had one for a while.
 static volatile sig_atomic_t was_resized;
@@ -90,7 +89,6 @@ static void open_console(console* c, Lisp_Object props)
     }
     auto* tty = static_cast<tty_console_data*>(checked_malloc_zeroed(sizeof(tty_console_data)));
     c->data = tty;
-    tty_prepare_input(tty);
     tty->infd = is_stdio ? STDIN_FILENO : descriptor;
     tty->outfd = is_stdio ? STDOUT_FILENO : descriptor;
     tty->is_stdio = is_stdio;
@@ -104,7 +102,7 @@ static void open_console(console* c, Lisp_Object props)
 static void close_console(console* c)
 {
     tty_console_data* tty = tty_data(c);
-    if (tty->has_saved_modes) // opening its device has failed half-way
+    if (tty->has_saved_modes) // opening its device has failed
         tty_restore_modes(c);
     tty_flush_output(c);
     if (!tty->is_stdio)
@@ -113,7 +111,7 @@ static void close_console(console* c)
         controlling_terminal_console = nil;
     tty_free_capabilities(tty);
     checked_free(tty->output.data);
-    checked_free(tty->input.bytes.data);
+    checked_free(tty->input.data);
     checked_free(tty);
     c->data = nullptr;
 }
@@ -128,9 +126,8 @@ static void mark_console(console* c, mark_function mark)
 
 // ---- The process group
 
-// The terminal sends the interrupt of C-g to its whole foreground group. A program that has started
-// the editor and waits for its end shall not get that, so while the editor has the terminal it is in
-// a group of its own.
+// C-g interrupts the terminal's whole foreground process group. The program that started the editor and waits for its
+// end must not be interrupted: the editor has a group of its own while it uses the terminal.
 static volatile pid_t group_of_starter; // 0: the editor has not left it
 
 static void note_signal(int number);
@@ -143,8 +140,8 @@ static void join_starter()
     group_of_starter = 0;
 }
 
-// The starter was stopped, and a shell has taken the terminal. It continues only the starter's
-// group, so the editor has to be stopped with that: what has led here is tried again.
+// The starter was stopped, and its shell has taken the terminal. The shell will continue only the starter's group, so
+// the editor joins that. It is stopped when it tries to use the terminal again.
 static void stop_with_starter(int)
 {
     int saved_errno = errno;
@@ -256,7 +253,7 @@ static void apply_window_size(device* d, bool controlling_terminal_was_resized)
     terminal_window_size(tty->infd, &columns, &rows);
     if (columns <= 0 || rows <= 0)
         return;
-    // Then it may show anything, also where the frames keep their size.
+    // The terminal may show anything now, even if the frames keep their size.
     bool resized = tty->columns != columns || tty->rows != rows ||
                    (tty->is_controlling_terminal && controlling_terminal_was_resized);
     tty->columns = columns;
@@ -282,7 +279,7 @@ static void take_terminal_again()
 
 static void apply_signals()
 {
-    // Further signals that come meanwhile count for the next time.
+    // Signals that come from here on are applied the next time.
     if (was_continued) {
         was_continued = 0;
         if (controlling_console_is_live())
@@ -387,7 +384,7 @@ static Lisp_Object console_tty_terminal_type(Lisp_Object console)
 }
 
 // (console-tty-controlling-process &optional CONSOLE)
-// Return the number of the process that `suspend-console' stops on the terminal CONSOLE, or nil.
+// Return the id of the process that `suspend-console' stops for the terminal CONSOLE, or nil.
 static Lisp_Object console_tty_controlling_process(Lisp_Object console)
 {
     return tty_argument(console)->controlling_process;

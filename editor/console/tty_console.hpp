@@ -5,7 +5,6 @@
 #include "console/device.hpp"
 #include "core/dynarr.hpp"
 
-#include <ctime>
 #include <string_view>
 #include <termios.h>
 
@@ -31,17 +30,6 @@ struct tty_capabilities {
     bool wraps_at_once;
 };
 
-// What was read and is no event yet (tty_input.cpp).
-struct tty_input {
-    Dynarr<char> bytes; // if there are any while no text is being pasted, they are keys
-    int searched;       // how many of them hold no sign of the text's end
-    bool is_being_read;
-    bool is_pasting;       // the bytes begin with the sign of a pasted text
-    bool is_unwanted;      // it is thrown away when it ends
-    bool is_behind_escape; // the last key was ESC, and came alone
-    time_t last_read;      // seconds
-};
-
 struct tty_console_data {
     int infd, outfd;           // the same unless the console is on standard input and output
     Lisp_Object terminal_type; // its name
@@ -57,8 +45,8 @@ struct tty_console_data {
     bool has_saved_modes;
     tty_capabilities can;
     Dynarr<char> output; // not written yet
-    bool is_stalled;     // it took no output the last time
-    tty_input input;
+    bool is_stalled;     // it did not accept the last output
+    Dynarr<char> input;  // read, but not part of an event yet
 };
 
 // The console of the editor's controlling terminal, or nil.
@@ -74,13 +62,8 @@ inline tty_console_data* tty_data(const console* c)
 }
 
 void tty_enter_editor_modes(const console* c);
-void tty_update_editor_modes(const console* c); // when others are wanted, or were set by somebody
+void tty_update_editor_modes(const console* c); // after the wanted or the actual modes have changed
 void tty_restore_modes(const console* c);
-
-// ---- Input (tty_input.cpp)
-
-void tty_prepare_input(tty_console_data* tty);
-void tty_forget_pasted_text(const console* c); // that has begun
 
 // ---- The terminal database (tty_capabilities.cpp)
 
@@ -91,7 +74,7 @@ void tty_free_capabilities(tty_console_data* tty);
 // ---- Output (tty_output.cpp): collected, and written when a batch of it is complete
 
 void tty_set_logical_cursor(const console* c, int row, int column);
-// At the logical cursor, which goes on behind them.
+// At the logical cursor, which moves after them.
 void tty_put_characters(const console* c, std::string_view text, int columns);
 void tty_put_blanks(const console* c, int count);
 void tty_put_escape(const console* c, std::string_view text);       // moves no cursor
@@ -99,7 +82,7 @@ void tty_emit_capability(const console* c, const char* capability); // null: not
 void tty_clear_line_end(const console* c);                          // if the terminal can do that
 void tty_sync_cursor(const console* c); // the terminal's with the logical one
 void tty_flush_output(const console* c);
-// By others than redisplay; where it leaves the terminal's cursor is not known.
+// Text from outside of redisplay. It leaves the terminal's cursor at an unknown place.
 void tty_write_foreign_text(const console* c, const char* text, int length);
 void tty_send_init_strings(const console* c);
 void tty_send_reset_strings(const console* c);

@@ -40,13 +40,12 @@ static bool read_key(event* e, const fd_set& ready)
     for (int descriptor = 0; descriptor < MAXDESC; ++descriptor)
         if (FD_ISSET(descriptor, &ready) &&
             FD_ISSET(descriptor, &input_descriptor_masks.mask_console))
-            if (console* c = console_reading(descriptor);
-                c && read_key_event_from_fd(e, c, descriptor))
+            if (console* c = console_reading(descriptor); c && read_key_event_from_fd(e, c))
                 return true;
     return false;
 }
 
-static bool timer_was_last; // then it is the processes' turn: a slow timer may always be late
+static bool timer_was_last; // then processes come first: a slow timer may always be due
 
 static void take_first_timer(event* e)
 {
@@ -91,12 +90,12 @@ static void tty_next_event(event* e)
             take_first_timer(e);
             return;
         }
-        // Either may have something all the time.
+        // Timers and processes take turns: either may always be ready.
         if (read_key(e, ready) ||
             (std::exchange(timer_was_last, false) && take_process_event(e, ready)) ||
             take_due_timer(e) || take_process_event(e, ready))
             return;
-        // Lets the command loop come round to what the signal was about.
+        // A signal ended the wait. This event does nothing, but lets the command loop act on the signal.
         empty_signal_event_pipe();
         e->type_code = event_type_code::eval;
         e->eval = {intern_zstring("identity"), nil};

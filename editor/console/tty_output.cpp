@@ -1,5 +1,5 @@
-// What is written to terminals. There are two cursors: the logical one, where the next output
-// belongs, and the terminal's own, which is moved only when output is about to come elsewhere.
+// Output to terminals. The logical cursor is where the next output belongs. The terminal's own cursor is moved there
+// only when there is output.
 
 #include "console/device_modes.hpp"
 #include "console/event_source.hpp"
@@ -19,8 +19,8 @@ static tty_console_data* current_tty; // where tputs puts its characters
 
 // ---- Writing
 
-// A terminal that is gone is noticed by the end of its input. False: it takes nothing for MILLISECONDS,
-// -1 for ever.
+// False: the terminal has accepted nothing for MILLISECONDS (-1: wait for ever). Errors are ignored, since reading
+// finds out that a terminal is gone.
 static bool write_to_terminal(int descriptor, const char* bytes, int count, int milliseconds)
 {
     while (count > 0) {
@@ -28,7 +28,7 @@ static bool write_to_terminal(int descriptor, const char* bytes, int count, int 
         if (written >= 0) {
             bytes += written;
             count -= int(written);
-        } else if (errno == EAGAIN) { // others may have made it non-blocking
+        } else if (errno == EAGAIN) { // another program may have made it non-blocking
             pollfd wait{descriptor, POLLOUT, 0};
             if (poll(&wait, 1, milliseconds) == 0)
                 return false;
@@ -39,7 +39,7 @@ static bool write_to_terminal(int descriptor, const char* bytes, int count, int 
     return true;
 }
 
-// Who works elsewhere must not wait for somebody whose connection has broken.
+// A terminal with a broken connection must not block the editor for other terminals.
 static void flush(tty_console_data* tty)
 {
     if (tty->output.cur == 0)
@@ -75,8 +75,8 @@ static int put_collected(int character)
     return character;
 }
 
-// Some capabilities hold pauses. What stands before the first goes out as it is: tputs would take a `$' at its end,
-// which may be a column, for a part of the pause.
+// Some capabilities contain pauses. The text before the first pause does not go through tputs: it may end with a column
+// that is sent as `$', which tputs would take for part of the pause.
 static void append_capability(tty_console_data* tty, const char* capability)
 {
     const char* pause = std::strstr(capability, "$<");
@@ -118,8 +118,8 @@ static void sync_cursor(tty_console_data* tty)
     tty->real_cursor_y = tty->cursor_y;
 }
 
-// Where the terminal's cursor is behind text is not sure: the terminal may count other columns for a letter, or have
-// shown a message of somebody else meanwhile.
+// After text, the place of the terminal's cursor is uncertain: the terminal may give a letter another width, or show a
+// message of another program.
 void tty_sync_cursor(const console* c)
 {
     tty_console_data* tty = tty_data(c);
@@ -200,8 +200,8 @@ void tty_emit_capability(const console* c, const char* capability)
     append_capability(tty_data(c), capability);
 }
 
-// Who copies text with the mouse gets all blanks that were written. The one that stands for the end of a line has
-// just been, and is cleared as well.
+// The mouse copies all blanks that were written. The blank for the end of the line was just written, and is cleared,
+// too.
 void tty_clear_line_end(const console* c)
 {
     tty_console_data* tty = tty_data(c);
@@ -238,8 +238,7 @@ static void send(tty_console_data* tty, const char* capability)
         append_capability(tty, capability);
 }
 
-// Terminals that are asked for it tell where pasted text begins and ends: `insert-pasted-text'. Those that
-// don't know of it, but have such sequences, pass over it.
+// Asks the terminal to mark pasted texts (tty_input.cpp). Terminals with such sequences ignore unknown ones.
 static void send_paste_mode(tty_console_data* tty, const char* sequence)
 {
     if (tty->can.move_to && std::strncmp(tty->can.move_to, "\033[", 2) == 0)

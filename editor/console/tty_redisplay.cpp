@@ -58,7 +58,7 @@ static void select_color(const console* c, Lisp_Object color, Lisp_Object tty_co
         tty_put_escape(c, {as_string(text).data, size_t(as_string(text).size)});
 }
 
-// What takes up room on the screen would move the text behind it.
+// Attributes that take up room on the screen would move the text.
 static look without_glitches(look face, const tty_capabilities& can)
 {
     if (can.attributes_glitch)
@@ -173,8 +173,8 @@ static void draw_text(window* w, int row, int column, int face_index, std::strin
 // Neighbouring runes of one face, which are written together.
 static Dynarr<char> run_text;
 
-// Prompts, modelines and glyphs may hold any characters, also those that terminals obey, 0 to 31 and
-// 127 to 159, and bytes that are parts of characters.
+// Prompts, modelines and glyphs may hold any bytes: control characters (0 to 31, 127 to 159) and parts of characters
+// are not sent as they are.
 static void append_character(const window* w, int code)
 {
     bool is_control = (code & 0x7f) < ' ' || code == 127;
@@ -206,7 +206,7 @@ static void append_repeated(char c, int count)
         run_text.append(c);
 }
 
-// The columns of TEXT from START up to END. Of a wide letter that is cut, blanks are left.
+// The columns of TEXT from START up to END, with blanks for a wide letter that is cut.
 static void append_columns(const window* w, std::string_view text, int start, int end)
 {
     int column = 0;
@@ -225,8 +225,7 @@ static void append_columns(const window* w, std::string_view text, int start, in
     append_repeated(' ', end - std::max(column, start));
 }
 
-// One character for each column of the rune, whatever it holds. Only letters have bytes of their own, but
-// none in the first CUT columns, which are not shown.
+// The text of a rune without its first CUT columns.
 static void append_rune(window* w, const screen_cell& rune, int cut)
 {
     int width = rune.pixel_width;
@@ -257,7 +256,7 @@ void tty_draw_block(window* w, screen_line* line, int block, int first, int end,
         end = runes.cur;
     int row = line->baseline_y - 1, column = 0, run_end = 0, face_index = default_face_index;
     auto write_run = [&] {
-        // The first rune may begin under something else.
+        // The first rune may begin before START_PIXEL.
         int hidden = std::clamp(start_pixel - column, 0, run_text.cur);
         draw_text(w, row, column + hidden, face_index,
                   {run_text.data + hidden, size_t(run_text.cur - hidden)},
@@ -319,7 +318,7 @@ void tty_erase_screen(frame* f)
         return;
     }
     look face = default_look_of(f);
-    tty->cursor_x = tty->real_cursor_x; // it will move by itself
+    tty->cursor_x = tty->real_cursor_x; // clearing needs no motion before it
     tty->cursor_y = tty->real_cursor_y;
     turn_on(c, face);
     tty_emit_capability(c, tty->can.clear_screen);
@@ -349,7 +348,7 @@ void tty_park_cursor_at_bottom(const console* c)
     if (frame == nil)
         return;
     const ::frame* f = as<::frame>(frame);
-    // The terminal takes the row below the last one for the last one.
+    // The row f->rows does not exist: terminals take it for their last row.
     if (f->cols != 0 && f->minibuf_win != nil)
         tty_blank_rectangle(f->minibuf_win, default_face_index, 0, f->rows, f->cols, 1);
     tty_set_logical_cursor(c, f->rows, 0);

@@ -1,5 +1,5 @@
-// What the user typed: the last events, for Lisp code and for a dribble file, auto-saves after so many
-// keys, and the help that `help-form' offers while something is asked.
+// Recording what the user types: recent events, the dribble file, keyboard macros, auto-saves after a number of keys,
+// and the help of `help-form'.
 
 #include "console/command_builder.hpp"
 #include "console/command_loop.hpp"
@@ -35,7 +35,6 @@ int next_event_count;
 
 static int auto_save_interval, keys_since_auto_save;
 static bool pause_is_awaited, typed_meanwhile;
-static bool letter_was_ended; // by the last key
 
 constexpr int recent_event_count = 100;
 static Lisp_Object recent_events_ring; // each slot keeps its record
@@ -62,13 +61,12 @@ static bool auto_save_telling_errors()
     bool failed;
     Lisp_Object condition =
         call_with_every_error_caught([] { return do_auto_save(nil, nil); }, &failed);
-    if (failed && car_of(condition) != errors.quit) // C-g has come at that moment
+    if (failed && car_of(condition) != errors.quit) // C-g is no error
         queue_error_warning("Error in auto-saving", condition);
     return !failed;
 }
 
-// An error would take the key away, and come back with the next one. It is one of `auto-save-hook':
-// without that, the text can be saved all the same. Who has quit breaks this off a second time if it takes long.
+// An error must not reach the reader of the key. It comes from `auto-save-hook', so the text is saved without that.
 static void auto_save_now()
 {
     keys_since_auto_save = 0;
@@ -87,14 +85,7 @@ static void auto_save_when_due()
         auto_save_now();
 }
 
-// The last byte of a letter comes into the text only behind its event: until then, half of the letter is there.
-void auto_save_behind_letter()
-{
-    if (std::exchange(letter_was_ended, false))
-        auto_save_when_due();
-}
-
-// What few keys have changed is saved in the next pause: nobody knows whether the user comes back.
+// Saves changes in the next pause, even if they are too few for `auto-save-interval'.
 static void await_pause()
 {
     constexpr int milliseconds = 15'000;
@@ -103,7 +94,7 @@ static void await_pause()
 }
 
 // (auto-save-in-pause IGNORED)
-// Auto-save if nothing was typed since this was called last; else look again later.
+// Auto-save if nothing was typed since the last call; otherwise try again later.
 static Lisp_Object auto_save_in_pause(Lisp_Object)
 {
     pause_is_awaited = false;
@@ -169,8 +160,8 @@ static void dribble_write_event(Lisp_Object event)
 }
 
 // (open-dribble-file FILE)
-// Write all that is typed from now on to FILE too; with nil, stop doing that.
-// That includes passwords, so only the user may read the file.
+// Write everything that is typed to FILE; with nil, stop that.
+// It includes passwords, so only the user may read the file.
 static Lisp_Object open_dribble_file(Lisp_Object file)
 {
     if (dribble_stream != nil) {
@@ -205,7 +196,7 @@ static Lisp_Object print_help(Lisp_Object text)
     return princ(text, nil);
 }
 
-// Shows what `help-form' gives until the next key. A blank only ends that, any other key counts.
+// Shows the value of `help-form' until the next key. A space only ends the help, any other key is used.
 static void show_help_form(command_builder* builder, Lisp_Object event)
 {
     std::string echo_text = builder->echo_buffer;
@@ -233,8 +224,7 @@ void note_user_event(Lisp_Object event, bool is_fresh)
     auto* builder = as<command_builder>(c->command_builder);
     if (e->type_code == key_press) {
         ++keys_since_auto_save;
-        letter_was_ended = key_continues_letter(event);
-        if (!letter_was_ended)
+        if (!key_continues_letter(event)) // else the text has half of a letter now
             auto_save_when_due();
         ++next_event_count;
     }
@@ -309,16 +299,15 @@ constinit primitive typed_event_primitives[] = {
 };
 
 constinit forwarded_variable typed_event_variables[] = {
-    // *How many keys are typed between two auto-saves, but at least 20.
-    // With 0 or less, keys cause no auto-saves.
+    // *The number of keys between two auto-saves, at least 20; with 0 or less, keys cause none.
     {"auto-save-interval", auto_save_interval},
     // The last event that the user caused.
     // Its record is used again for the next one.
     {"last-input-event", last_input_event},
     // The character of `last-input-event', or nil.
     {"last-input-char", last_input_char},
-    // When the last event of the user came, as the upper and lower 16 bits of the seconds.
-    // It is a cons, which is used again for the next one.
+    // The time of the last event of the user: a cons of the upper and lower 16 bits of its seconds.
+    // The cons is used again for the next event.
     {"last-input-time", last_input_time},
     // *The key that shows `help-form', and after a prefix runs `prefix-help-command'.
     {"help-char", help_char},

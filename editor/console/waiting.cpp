@@ -1,5 +1,5 @@
-// Waiting for time to pass, for the output of processes, or for a condition. Meanwhile everything
-// but the user is served; what the user types stays for the command loop.
+// Waiting for some time, for the output of processes, or for a condition. Timeouts, processes and the display are
+// served meanwhile; what the user types is queued for the command loop.
 
 #include "console/command_loop.hpp"
 #include "console/event_source.hpp"
@@ -14,11 +14,6 @@
 #include "system/process.hpp"
 #include "text/buffer.hpp"
 #include "text/undo.hpp"
-
-#include <chrono>
-#include <utility>
-
-using std::chrono::steady_clock;
 
 static bool nested_wait_flag;
 
@@ -44,24 +39,9 @@ static void leave_for_later(Lisp_Object event)
         deferred_event_queue.append(copy_event(event));
 }
 
-// A filter that waits again and again may never end. Who quits it twice, a second apart, insists on that.
-static void quit_endless_waiting()
-{
-    static uint32_t calls_before = UINT32_MAX;
-    static steady_clock::time_point since;
-    if (!trapped_call_inhibits_quit())
-        return;
-    if (std::exchange(calls_before, trapped_calls_ended) != trapped_calls_ended)
-        since = steady_clock::now();
-    else if (steady_clock::now() - since >= std::chrono::seconds(1))
-        inhibit_quit = nil;
-}
-
 static void handle_or_leave(Lisp_Object event)
 {
-    struct event* e = as_event(event);
-    if (is_quit_character(e))
-        quit_endless_waiting();
+    const struct event* e = as_event(event);
     if (command_event_type_p(e) || e->type_code == event_type_code::eval ||
         e->type_code == event_type_code::magic_eval)
         leave_for_later(event);
@@ -69,20 +49,12 @@ static void handle_or_leave(Lisp_Object event)
         handle_internal_event(event);
 }
 
-static bool command_event_is_queued()
-{
-    for (Lisp_Object e = deferred_event_queue.head; e != nil; e = as_event(e)->next)
-        if (command_event_type_p(as_event(e)))
-            return true;
-    return false;
-}
-
 static void redisplay_when_idle(Lisp_Object nodisplay)
 {
     if (nodisplay != nil || user_input_pending())
         return;
-    if (!backend_input_pending(false))
-        run_pre_idle_hook_when_idle();
+    if (pre_idle_hook != nil && !backend_input_pending(false))
+        run_pre_idle_hook();
     run_redisplay();
 }
 
@@ -103,7 +75,7 @@ Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
     push_unwind_handler(disable_timeout_unwind, box_int(id));
     nested_wait_flag = true;
     Lisp_Object result = nil;
-    // Events of the display may queue some of the user, such as that a window is to be closed.
+    // Events of the display may queue commands, such as a request to close a window.
     while (!command_event_is_queued()) {
         redisplay_when_idle(nodisplay);
         if (!timeout_pending_p(id, false)) {
@@ -112,7 +84,8 @@ Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
         }
         read_event(event);
         if (command_event_type_p(as_event(event))) {
-            quit_check();
+            if (is_quit_character(as_event(event)))
+                quit_check();
             deferred_event_queue.append(copy_event(event));
         } else if (as_event(event)->type_code == event_type_code::eval) {
             leave_for_later(event);
@@ -132,7 +105,7 @@ Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
 static Lisp_Object sit_for_program(Lisp_Object seconds, Lisp_Object nodisplay)
 {
     int depth = binding_depth();
-    push_unwind_handler(set_buffer_if_live, current_buffer()); // timeouts may choose another
+    push_unwind_handler(set_buffer_if_live, current_buffer()); // a timeout may select another
     return unwind_to_depth(depth, sit_for(seconds, nodisplay));
 }
 
@@ -157,7 +130,7 @@ static Lisp_Object sleep_for(Lisp_Object seconds)
     return deallocate_event(event);
 }
 
-// Who has closed his output still ends at some time.
+// A process that has closed its output may still change its status.
 static bool may_be_heard_of(const process* p)
 {
     return p->output_watched ||
@@ -184,7 +157,7 @@ static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object second
     int depth = binding_depth();
     Lisp_Object id = wait == 0 ? nil : box_int(schedule_timeout(wait, 0, nil, nil, false));
     push_unwind_handler(disable_timeout_unwind, id);
-    // A filter that was called while a text was written may wait for the answer to what follows that.
+    // A filter that runs while a text is written may wait for an answer to the rest: go on writing every 20 ms.
     if ((id != nil || process != nil) && write_more_to_processes())
         push_unwind_handler(disable_timeout_unwind,
                             box_int(schedule_timeout(20, 20, nil, nil, false)));

@@ -195,7 +195,7 @@ void end_if_signalled()
         return;
     }
     remind_after(0);
-    if (ending_signal == SIGHUP && others_go_on_without_it()) {
+    if (ending_signal == SIGHUP && is_used_at_other_terminals()) {
         install_signal_handler(SIGHUP, SIG_IGN); // there is no terminal any more that could hang up
         ending_signal = 0;
         return;

@@ -7,7 +7,6 @@ extern volatile int async_event_pending; // set by signal handlers
 extern Lisp_Object quit_flag;            // `critical' quits even while inhibit_quit is set
 extern Lisp_Object inhibit_quit;
 extern uint32_t quits_by_character; // so many times the quit check has quit
-extern bool last_quit_was_signal;   // from the controlling terminal, not from a display
 
 // Runs pending asynchronous work, and signals `quit' if it was requested and is allowed.
 void quit_check_slow();

@@ -35,13 +35,11 @@ void remove_every_console();
 void all_consoles_restore_modes();
 // The terminal on which the editor was started. Its console may have been deleted.
 bool controlling_console_is_live();
-// Whether that terminal has been closed, and somebody works at another one, or on a display.
-bool others_go_on_without_it();
+// Whether that terminal has been closed, but the editor has another one or a display.
+bool is_used_at_other_terminals();
 void controlling_console_enter_editor_modes();
 void controlling_console_restore_modes();
 void controlling_console_redraw(); // at the next redisplay
-void forget_typed_keys();          // those that wait there
-bool quit_character_is_pasted();   // a text is on its way from there
 // SIGPOLL when there is input.
 void devices_enable_input_signals();
 void devices_disable_input_signals();

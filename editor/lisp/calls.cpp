@@ -38,7 +38,7 @@ Lisp_Object apply_to_list(Lisp_Object function, Lisp_Object arguments)
 
 // ---- With another buffer current
 
-// The buffer may have been killed meanwhile; some live one then stays current.
+// If the buffer was killed, the current buffer stays.
 Lisp_Object set_buffer_if_live(Lisp_Object object)
 {
     if (is<buffer>(object) && as<buffer>(object)->live())
@@ -61,7 +61,7 @@ Lisp_Object call_lisp_in_buffer(buffer* b, int count, Lisp_Object* function_and_
     return unwind_to_depth(depth, funcall_core(count, function_and_arguments));
 }
 
-Lisp_Object eval_form_in_buffer(buffer* b, Lisp_Object form)
+static Lisp_Object eval_form_in_buffer(buffer* b, Lisp_Object form)
 {
     int depth = binding_depth();
     enter_buffer(b);
@@ -72,10 +72,36 @@ Lisp_Object eval_form_in_buffer(buffer* b, Lisp_Object form)
 
 struct trapped_call {
     const char* warning_text;
-    Lisp_Object hook = nil; // set to nil after an error, unless the error is a quit that may pass
+    Lisp_Object hook = nil; // set to nil after an error
     bool allow_quit = false;
-    steady_clock::time_point started = steady_clock::now();
 };
+
+// Wraps around after more than a day.
+static int milliseconds_now()
+{
+    auto now = steady_clock::now().time_since_epoch();
+    return int(std::chrono::duration_cast<std::chrono::milliseconds>(now).count() &
+               most_positive_integer);
+}
+
+static bool is_second_ago(int time)
+{
+    return ((milliseconds_now() - time) & most_positive_integer) >= 1000;
+}
+
+call_watch watch_call()
+{
+    return {milliseconds_now(), quits_by_character};
+}
+
+bool call_watch::was_quit() const
+{
+    return quits_by_character != quits_before;
+}
+bool call_watch::seems_endless() const
+{
+    return was_quit() && is_second_ago(started);
+}
 
 Lisp_Object text_for_report(Lisp_Object object, Lisp_Object (*describe)(Lisp_Object))
 {
@@ -93,82 +119,63 @@ void queue_error_warning(const char* warning_text, Lisp_Object condition)
                             warning_text ? warning_text : "error", as_string(text).data);
 }
 
-// The hook that the user had to give up last, and how often since it came to its end.
-static constinit struct {
-    Lisp_Object hook;
-    int times;
-} given_up;
-
-// An endless one would come back with every key. One that quits by itself, to forbid a command, takes no
-// time.
-static bool seems_endless(Lisp_Object hook, steady_clock::time_point started)
-{
-    constexpr int times = 3;
-    if (steady_clock::now() - started < std::chrono::milliseconds(100))
-        return false;
-    if (given_up.hook != hook)
-        given_up = {hook, 0};
-    return ++given_up.times >= times;
-}
-
-static void note_end_of_hook(Lisp_Object hook)
-{
-    if (given_up.hook == hook)
-        given_up.times = 0;
-}
-
-bool trapped_call_was_quit;
-
-static Lisp_Object note_trapped_error(const trapped_call& call, Lisp_Object condition)
+static Lisp_Object note_trapped_error(const trapped_call& call, const call_watch& watch,
+                                      Lisp_Object condition)
 {
     gc_protect guard(condition);
-    if (call.allow_quit && car_of(condition) == errors.quit &&
-        !seems_endless(call.hook, call.started))
+    bool is_quit = car_of(condition) == errors.quit;
+    if (is_quit && call.allow_quit && !watch.seems_endless())
         return signal(errors.quit, cdr_of(condition));
-    trapped_call_was_quit =
-        !call.allow_quit && inhibit_quit == nil && car_of(condition) == errors.quit;
-    if (trapped_call_was_quit)
-        inhibit_quit = t; // a timeout that is due could not be told from this one
     if (call.hook != nil)
         set(call.hook, nil);
-    if (call.hook == nil && car_of(condition) == errors.quit)
-        echo_message("Quit"); // the user gave up a question
+    if (is_quit && call.hook == nil)
+        echo_message("Quit");
     else
         queue_error_warning(call.warning_text, condition);
     return unbound_marker;
 }
 
-static int running_trapped_calls;
-uint32_t trapped_calls_ended;
-
-// Stands above the binding of `inhibit-quit' that a trapped call makes.
-static Lisp_Object mark_of_trapped_call(Lisp_Object)
+// Does nothing. Its entry lies right above the binding of `inhibit-quit' that a trapped call makes, and keeps the time
+// when the call was to be quit first.
+static Lisp_Object mark_trapped_call(Lisp_Object)
 {
-    if (--running_trapped_calls == 0)
-        ++trapped_calls_ended;
     return nil;
 }
 
-bool trapped_call_inhibits_quit()
+static binding_stack_entry* trapped_call_that_inhibits_quit()
 {
     int depth = binding_stack_depth;
     while (depth > 0 && binding_stack[depth - 1].symbol != symbols.inhibit_quit)
         --depth;
-    return depth > 0 && depth < binding_stack_depth &&
-           binding_stack[depth].function == mark_of_trapped_call;
+    binding_stack_entry* mark = &binding_stack[depth];
+    bool is_mark = depth > 0 && depth < binding_stack_depth && mark->function == mark_trapped_call;
+    return is_mark ? mark : nullptr;
+}
+
+bool trapped_call_inhibits_quit()
+{
+    return trapped_call_that_inhibits_quit() != nullptr;
+}
+
+bool trapped_call_must_be_quit()
+{
+    binding_stack_entry* mark = trapped_call_that_inhibits_quit();
+    if (mark && mark->saved == nil)
+        mark->saved = box_int(milliseconds_now());
+    return mark && is_second_ago(unbox_int(mark->saved));
 }
 
 template <class Body> static Lisp_Object trap_errors(const trapped_call& call, Body body)
 {
     int depth = binding_depth();
+    call_watch watch = watch_call();
     if (!call.allow_quit) {
         bind_dynamically(symbols.inhibit_quit, t);
-        push_unwind_handler(mark_of_trapped_call, nil);
-        ++running_trapped_calls;
+        push_unwind_handler(mark_trapped_call, nil);
     }
     bool threw;
     Lisp_Object value = call_with_every_error_caught(body, &threw);
-    return unwind_to_depth(depth, threw ? note_trapped_error(call, value) : value);
+    return unwind_to_depth(depth, threw ? note_trapped_error(call, watch, value) : value);
 }
 
 Lisp_Object eval_in_buffer_trapping_errors(const char* warning_text, buffer* b, Lisp_Object form)
@@ -213,12 +220,9 @@ static Lisp_Object run_trapped_hook(const trapped_call& call, Lisp_Object hook)
 {
     if (!initialized || preparing_for_armageddon)
         return nil;
-    Lisp_Object value = symbol_current_value(hook);
-    if (value == nil || value == unbound_marker)
+    if (Lisp_Object value = symbol_current_value(hook); value == nil || value == unbound_marker)
         return nil;
-    value = trap_errors(call, [&] { return run_hook_symbol(hook); });
-    note_end_of_hook(hook);
-    return value;
+    return trap_errors(call, [&] { return run_hook_symbol(hook); });
 }
 
 Lisp_Object run_hook_trapping_errors(const char* warning_text, Lisp_Object hook_symbol)
@@ -266,8 +270,8 @@ static void take_out_of_hook(Lisp_Object hook, Lisp_Object function, Lisp_Object
     warn_of_hook(hook, "removing the function", error);
 }
 
-// Calls FUNCTION with the hook's arguments. They are copied: a function may change its own. DROPPED, clauses of
-// handlers, tells of which errors the hook is rid for good.
+// Calls FUNCTION with a copy of the hook's arguments, which it may change. After an error that the handler clauses
+// DROPPED accept, it is taken out of the hook.
 static Lisp_Object call_hook_function(Lisp_Object function, int count, const Lisp_Object* args,
                                       Lisp_Object dropped)
 {
@@ -309,7 +313,7 @@ Lisp_Object run_hook_args_in_buffer(buffer* b, int count, Lisp_Object* args, hoo
             result = call_hook_function(car_of(value), count, args, dropped);
             continue;
         }
-        // t stands for what the hook holds outside of this buffer, if anything.
+        // t stands for the functions in the hook's default value.
         global = symbol_default_value(hook);
         if (global == unbound_marker)
             continue;
@@ -335,16 +339,11 @@ Lisp_Object run_hook_symbol(Lisp_Object hook_symbol)
     return nil;
 }
 
-static constinit struct {
-    steady_clock::time_point began;
-    uint32_t quits_before = 0;
-} watched_hook;
+static constinit call_watch watched_hook{};
 
 static Lisp_Object end_watch(Lisp_Object hook)
 {
-    if (quits_by_character == watched_hook.quits_before)
-        note_end_of_hook(hook);
-    else if (seems_endless(hook, watched_hook.began)) {
+    if (watched_hook.seems_endless()) {
         set(hook, nil);
         warn_of_hook(hook, "setting hook to nil", list_of_one(errors.quit));
     }
@@ -353,11 +352,11 @@ static Lisp_Object end_watch(Lisp_Object hook)
 
 void watch_for_endless_hook(Lisp_Object hook)
 {
-    watched_hook = {steady_clock::now(), quits_by_character};
+    watched_hook = watch_call();
     push_unwind_handler(end_watch, hook);
 }
 
-static Lisp_Object mistakes; // the clauses for these errors
+static Lisp_Object mistakes; // handler clauses for errors such as wrong names
 
 Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* args, hook_mode mode, bool any_error)
 {
@@ -446,7 +445,7 @@ static void show_oldest_warning()
 
 void show_queued_warnings()
 {
-    // Until the library defines how to show them, they wait.
+    // They wait until the library defines `display-warning'.
     if (flushing_warnings || as_symbol(warning_symbols.display_warning).function == unbound_marker)
         return;
     while (queued_warnings != nil) {

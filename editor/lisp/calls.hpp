@@ -39,7 +39,6 @@ Lisp_Object set_buffer_if_live(Lisp_Object buffer);
 
 // With B current during the call.
 Lisp_Object call_lisp_in_buffer(buffer* b, int count, Lisp_Object* function_and_arguments);
-Lisp_Object eval_form_in_buffer(buffer* b, Lisp_Object form);
 
 // An error becomes a queued warning that begins with WARNING_TEXT (may be null); the result is then
 // the unbound marker.
@@ -53,16 +52,25 @@ Lisp_Object run_hook_trapping_errors(const char* warning_text, Lisp_Object hook_
 Lisp_Object run_hook_disabling_on_error(const char* warning_text, Lisp_Object hook_symbol,
                                         bool allow_quit);
 
-// Whether one of these calls is what keeps `inhibit-quit' non-nil. Who makes that nil lets the call be quit.
+// These calls inhibit quitting (hooks only without ALLOW_QUIT). One that goes on for a second after C-g is quit all the
+// same, since it may never end.
 bool trapped_call_inhibits_quit();
-extern uint32_t trapped_calls_ended; // without those within others
-extern bool trapped_call_was_quit;   // that way, the last one that failed
+bool trapped_call_must_be_quit(); // asked while `quit-flag' is set
 
-// For who has caught CONDITION himself, so that C-g could end the call.
+// Watches a call of a hook, a filter or a timeout, which the editor repeats by itself. If C-g ends the call after a
+// second, its function seems endless: the caller switches it off, or it would lock the user out again and again.
+struct call_watch {
+    int started; // milliseconds
+    uint32_t quits_before;
+    bool was_quit() const; // by C-g
+    bool seems_endless() const;
+};
+call_watch watch_call();
+
 void queue_error_warning(const char* warning_text, Lisp_Object condition);
 
-// DESCRIBE's text for OBJECT, a string; another when that fails: a report of errors must survive data that
-// cannot be printed.
+// DESCRIBE's text for OBJECT, or another text if that fails: errors must be reported even if their data cannot be
+// printed.
 Lisp_Object text_for_report(Lisp_Object object, Lisp_Object (*describe)(Lisp_Object object));
 
 enum class hook_mode { all, until_success, until_failure };
@@ -71,12 +79,11 @@ Lisp_Object run_hook_args_with_mode(int count, Lisp_Object* hook_and_arguments, 
 Lisp_Object run_hook_args_in_buffer(buffer* b, int count, Lisp_Object* hook_and_arguments,
                                     hook_mode mode, Lisp_Object dropped = nil);
 Lisp_Object run_hook_symbol(Lisp_Object hook_symbol);
-// For hooks that may forbid something by an error or their value. A mistake, such as a wrong name, would forbid it for
-// good: then that function is taken out of the hook, and a warning tells so. The others still have their say.
+// For hooks that may forbid something by an error or their value. A function with a mistake, such as a wrong name,
+// would forbid it for ever: it is taken out of the hook, with a warning, and the others are called.
 Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* hook_and_arguments, hook_mode mode,
                                        bool any_error = false);
-// From here to where the binding stack is unwound, HOOK runs. When the user has to quit it the third time in a row, it
-// becomes nil: an endless one would come back with every key.
+// Watches HOOK until the binding stack is unwound, and sets it to nil if it seems endless.
 void watch_for_endless_hook(Lisp_Object hook);
 template <class... Argument>
 Lisp_Object run_hook_with_values(Lisp_Object hook, Argument... argument)

@@ -54,19 +54,13 @@ Lisp_Object call_under_catch(Lisp_Object tag, Body body, bool* threw = nullptr)
 
 [[noreturn]] Lisp_Object throw_to(Lisp_Object tag, Lisp_Object value);
 
-// HANDLERS is a list of clauses, t (every condition, without the debugger) or the symbol `error'
-// (every condition, after the debugger had its chance). HANDLER gets (ERROR-SYMBOL . DATA), with a
-// list of clauses ((ERROR-SYMBOL . DATA) . BODY).
-Lisp_Object call_with_condition_case(Lisp_Object handlers, Lisp_Object (*body)(Lisp_Object),
-                                     Lisp_Object argument,
-                                     Lisp_Object (*handler)(Lisp_Object thrown, Lisp_Object data),
-                                     Lisp_Object data);
-
 // For call_with_handlers: makes the handlers' entry, which is also the tag of the catch.
 Lisp_Object new_condition_case_entry(Lisp_Object handlers);
 void activate_condition_case_entry(Lisp_Object cell);
 
-// BODY's value, or (ERROR-SYMBOL . DATA) with THREW set.
+// Returns BODY's value, or, with THREW set, (ERROR-SYMBOL . DATA), for a list of clauses ((ERROR-SYMBOL . DATA) .
+// BODY). HANDLERS is a list of clauses, t (every condition, without the debugger) or the symbol `error' (every
+// condition, after the debugger had its chance).
 template <class Body> Lisp_Object call_with_handlers(Lisp_Object handlers, Body body, bool* threw)
 {
     int depth = binding_depth();

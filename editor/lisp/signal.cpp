@@ -124,18 +124,6 @@ Lisp_Object condition_case_core(Lisp_Object form, Lisp_Object variable, Lisp_Obj
     return threw ? run_condition_case_clause(value, variable) : value;
 }
 
-Lisp_Object call_with_condition_case(Lisp_Object handlers, Lisp_Object (*body)(Lisp_Object),
-                                     Lisp_Object argument,
-                                     Lisp_Object (*handler)(Lisp_Object, Lisp_Object),
-                                     Lisp_Object data)
-{
-    gc_protect guard(argument, data);
-    bool threw;
-    Lisp_Object value = call_with_handlers(
-        handlers, [&] { return body(argument); }, &threw);
-    return threw ? handler(value, data) : value;
-}
-
 // ---- Handlers that are called before anything is unwound
 
 Lisp_Object release_handler_function_entry(Lisp_Object cell)
@@ -155,9 +143,8 @@ void push_handler_function(Lisp_Object handler)
 }
 
 // (call-with-condition-handler HANDLER FUNCTION &rest ARGS)
-// Call FUNCTION with ARGS while HANDLER gets the conditions.
-// It gets each one that is signalled meanwhile, where it arises. When HANDLER
-// returns, the search for a handler goes on.
+// Call FUNCTION with ARGS; when a condition is signalled meanwhile, call HANDLER with it first.
+// When HANDLER returns, the search for a handler goes on.
 static Lisp_Object call_with_condition_handler(int count, Lisp_Object* arguments)
 {
     int depth = binding_depth();
@@ -198,7 +185,7 @@ static void call_handler_function(Lisp_Object entry, Lisp_Object condition)
     apply(3, arguments);
 }
 
-// The unbound marker: ENTRY does not take the condition. Any other value was the debugger's.
+// Returns the unbound marker if ENTRY does not handle the condition, or a value of the debugger.
 static Lisp_Object offer(Lisp_Object cell, signal_record& record)
 {
     Lisp_Object entry = car_of(cell), outer = cdr_of(cell);
@@ -268,7 +255,6 @@ Lisp_Object signal(Lisp_Object symbol, Lisp_Object data)
 }
 
 uint32_t quits_by_character;
-bool last_quit_was_signal;
 
 void signal_quit_now()
 {
@@ -276,14 +262,14 @@ void signal_quit_now()
         debug_next_quit = true;
     quit_flag = nil;
     ++quits_by_character;
-    last_quit_was_signal = fake_quit_char_pending;
-    fake_quit_char_pending = 0; // the character does its work now and is no key any more
+    fake_quit_char_pending = 0; // it is not read as a key, too
     signal(errors.quit, nil);
 }
 
 static bool quit_is_wanted_and_allowed()
 {
-    return quit_flag != nil && (inhibit_quit == nil || quit_flag == shared.critical);
+    return quit_flag != nil &&
+           (inhibit_quit == nil || quit_flag == shared.critical || trapped_call_must_be_quit());
 }
 
 bool quit_is_due()
@@ -294,7 +280,7 @@ bool quit_is_due()
 
 void quit_check_slow()
 {
-    // Who scans the current buffer goes on with its record, even if it is killed here.
+    // The caller may go on with the current buffer's record, even if the buffer is killed here.
     Lisp_Object scanned = current_buffer();
     gc_protect guard(scanned);
     if (async_event_pending)

@@ -21,7 +21,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <csignal>
 #include <fcntl.h>
 #include <poll.h>
@@ -29,8 +28,6 @@
 #include <sys/socket.h>
 #include <unistd.h>
 #include <utility>
-
-using std::chrono::steady_clock;
 
 static constinit struct {
     symbol_global accept_process_output{"accept-process-output"};
@@ -54,9 +51,10 @@ bool call_process_function(const char* warning_text, Lisp_Object function, proce
         preserve_match_data_requested = true;
         push_unwind_handler(end_callback, nil);
     }
+    call_watch watch = watch_call();
     Lisp_Object value = call_lisp_2_trapping_errors(warning_text, function, to_lisp(p), text);
     unwind_to_depth(depth);
-    return value != unbound_marker || !trapped_call_was_quit;
+    return value != unbound_marker || !watch.seems_endless();
 }
 
 // A filter that the user had to quit is removed: otherwise the next output would call it again.
@@ -69,11 +67,6 @@ static void call_filter(process* p, Lisp_Object text)
     if (p->filter == filter) {
         set_process_filter(held, nil);
         queue_error_warning("Error in process filter (disabling it)", list_of_one(errors.quit));
-    }
-    // The filter may have been called by another one that waits for output: quit that one, too.
-    if (trapped_call_inhibits_quit()) {
-        inhibit_quit = nil;
-        quit_flag = t;
     }
 }
 
@@ -172,8 +165,6 @@ static const char takes_no_input[] = "Process %s takes no input";
 struct process_input {
     std::string text;
     size_t sent = 0;
-    steady_clock::time_point last_taken = steady_clock::now();
-    bool quit_wanted = false; // since then
 };
 
 // Returns when P takes input, when another process has output, or after a second. P may wait for the editor
@@ -188,14 +179,6 @@ static void wait_until_writable(process* p)
     poll(watched, nfds_t(count), 1000);
     p->takes_no_input = true; // stays set if the user quits the waiting
     quit_check();
-    // C-g does not end filters, so it must end the wait for a stuck process here.
-    quit_is_due();
-    p->unsent->quit_wanted |= quit_flag != nil;
-    if (p->unsent->quit_wanted &&
-        steady_clock::now() - p->unsent->last_taken > std::chrono::seconds(1)) {
-        quit_flag = nil;
-        signal_error_formatted(takes_no_input, name_text(p->name));
-    }
     if (!watched[0].revents)
         call_lisp_0(symbols.accept_process_output);
     p->takes_no_input = false;
@@ -227,8 +210,6 @@ static ptrdiff_t write_more(const process* p)
                                             input.text.size() - input.sent);
     if (count > 0) {
         input.sent += size_t(count);
-        input.last_taken = steady_clock::now();
-        input.quit_wanted = false;
         if (input.sent > input.text.size() / 2)
             input.text.erase(0, std::exchange(input.sent, 0));
     }

@@ -19,12 +19,9 @@
 #include "text/buffer.hpp"
 
 #include <cerrno>
-#include <chrono>
 #include <csignal>
 #include <sys/mman.h>
 #include <unistd.h>
-
-using std::chrono::steady_clock;
 
 volatile int async_event_pending, input_signal_count;
 Lisp_Object quit_flag, inhibit_quit;
@@ -265,43 +262,17 @@ static void run_due_async_timeout()
     unwind_to_depth(depth);
 }
 
-static constinit struct {
-    bool is_on = false;
-    uint32_t calls_before = 0;
-    steady_clock::time_point since;
-} insistence; // on quitting a call that traps errors
-
-// Most calls that trap errors soon return, and the interrupts have their effect then. Quitting at once would leave
-// their work half done.
-static void quit_endless_call()
-{
-    if (trapped_calls_ended != insistence.calls_before || !fake_quit_char_pending) {
-        insistence.is_on = false;
-    } else if (steady_clock::now() - insistence.since < std::chrono::seconds(1) ||
-               !trapped_call_inhibits_quit()) {
-        async_event_pending = 1; // the next quit check looks again
-    } else {
-        insistence.is_on = false;
-        inhibit_quit = nil;
-        quit_flag = t;
-    }
-}
-
 int check_async_happenings()
 {
     async_event_pending = 0;
     end_if_signalled();
     if (emergency_dialog_pending) {
         emergency_dialog_pending = 0;
-        if (inhibit_quit == nil)
-            quit_flag = t; // the interrupts have their effect now
-        else if (!trapped_call_inhibits_quit())
+        if (inhibit_quit != nil && !trapped_call_inhibits_quit())
             emergency_dialog();
-        else if (!insistence.is_on || trapped_calls_ended != insistence.calls_before)
-            insistence = {true, trapped_calls_ended, steady_clock::now()};
+        else
+            quit_flag = t; // the interrupts have their effect now
     }
-    if (insistence.is_on)
-        quit_endless_call();
     if (async_alarm_pending) {
         if (inhibit_quit == nil && quit_flag == nil) {
             async_alarm_pending = 0;
@@ -340,13 +311,6 @@ void begin_no_quit_check()
 static void sigint_quit_handler(int)
 {
     int saved_errno = errno;
-    if (quit_character_is_pasted()) {
-        errno = saved_errno;
-        return;
-    }
-    // Input that was typed before is discarded. While input is being read, the reader decides about that.
-    if (!event_source_reading)
-        forget_typed_keys();
     if (fake_quit_char_pending && !event_source_reading && controlling_console_is_live()) {
         if (emergency_dialog_pending && !gc_in_progress) {
             emergency_dialog_pending = 0;

@@ -78,7 +78,7 @@ class OnTerminal(FolderTest):
         self.expect("Writing")
         self.terminal.type(keys("C-g"))
         self.terminal.wait_for(lambda screen: "text" in screen.text() or self.terminal.type(b"text"))
-        self.expect("Process stuck takes no input")
+        self.expect("process filter (disabling it)")
 
     def test_undoing_leaves_what_a_process_writes(self):
         os.mkfifo(self.path("lines"))

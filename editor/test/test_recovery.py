@@ -115,7 +115,7 @@ class Recovery(SessionTest):
     def test_no_auto_save_halves_a_letter(self):
         self.start(self.text)
         self.type("x" * 300, "--C301")
-        self.type("λ", "λold")  # after so many keys, the text is auto-saved
+        self.type("λ!", "λ!old")  # after so many keys, the text is auto-saved before the next one
         self.assertEqual(self.content(self.path("work/#text#")), "x" * 300 + "λold\n")
 
     def test_what_few_keys_have_changed_is_saved_in_the_next_pause(self):

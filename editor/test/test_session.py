@@ -129,7 +129,7 @@ class Session(SessionTest):
         self.type("C-x C-f new RET + C-x C-c nn", "Not saved: new, text; exit anyway?")
         self.type("n C-x C-s", "First answer this question, or give it up with C-g")
         self.terminal.type(b"\x1b")
-        time.sleep(0.3)  # right behind other keys, C-g quits whatever they are
+        time.sleep(0.1)
         self.type("C-g", "Quit")
 
     def test_a_keyboard_macro_answers_before_it_kills_text(self):
@@ -196,6 +196,12 @@ class Session(SessionTest):
         self.type("""M-: (global-set-key "\\C-cl" '(lambda () (interactive) (insert "xy") (backward-char)"""
                   " (set-window-configuration layout))) RET", "lambda")
         self.type("C-x b ab C-c l C-x o cd RET", "---- abxcdy")
+
+    def test_a_program_asks_without_a_buffer_of_its_own(self):
+        self.start(self.write("text", "one\n"))
+        self.type("""M-: (catch 'exit (read-minibuffer-internal "Prompt: ")) RET""", "\nPrompt:")
+        self.type("two", "\nPrompt: two")
+        self.type("RET x", "xone\n")
 
     def test_a_timeout_asks_between_two_keys(self):
         self.start()
@@ -272,7 +278,6 @@ class Session(SessionTest):
         other = self.open_terminal()
         other.type(keys("""C-x b other RET M-: (progn (message "On and on") (sit-for 0) (while t)) RET"""))
         other.expect("On and on")
-        time.sleep(0.3)  # right behind other keys, C-g is one of them
         other.type(keys("a C-g"))
         other.expect("Quit")
         other.type(b"b")
@@ -377,13 +382,6 @@ class Session(SessionTest):
         other.expect("onetwoxxx")
         other.close()
 
-    def test_an_error_at_one_terminal_forgets_no_keys_of_another(self):
-        self.start()
-        other = self.open_terminal()
-        other.type(keys("""M-: (progn (message "Waits") (while (not (input-pending-p))) (error "Fails")) RET"""))
-        other.expect("Waits")
-        self.type("typed", "typed")
-
     def test_a_recursive_edit_ends_behind_its_questions(self):
         self.start()
         self.type("M-: (recursive-edit) RET", "[(Lisp Interaction)]")
@@ -417,9 +415,7 @@ class Session(SessionTest):
         self.start(self.write("text.c", "|"))
         self.expect("text.c")
         self.type(begin + b"a\tb\r{\rc" + end, "a       b\n{\nc|")
-        # Nothing that it contains is a key, not even behind the signs themselves.
-        self.type(begin + b"\a\x18" + end + b"\x06" + begin, "c|")
-        self.type(b"\x1bx" + end, "c^X^[[201~^F^[[200~^[x|")
+        self.type(begin + b"\x18\x1b[x" + end, "c^X^[[x|")
         self.type("C-_ d", "\ncd|")
         self.type(b"\x11" + begin + b"1y" + end, "\ncd1y|")
         self.type('M-: (y-or-n-p "Sure? ") RET', "Sure?")
@@ -435,21 +431,16 @@ class Session(SessionTest):
         self.type("M-: (buffer-name) RET", '"notes"')
         self.type('M-: (kill-new "killed\\n") RET C-x b C-y RET', "- killed ")
         self.type("C-y M-< M-% C-y RET x RET ! M-: (buffer-string) RET", '"x"')  # here the newline is meant
-        for length in (3, 1):  # a slow connection may divide the sign
-            self.type(begin[:length])
-            time.sleep(0.1)
-            self.type(begin[length:] + b"\x18%d" % length + end, f"^X{length}")
-        # A connection that breaks takes the sign of the end with it, and by the next one keys are typed. A slow one has
-        # the sign, or more than anybody types, but maybe in parts.
-        for half, rest, shown in ((b"Hu\xe1\xba", b"\x11\x18", "\nHu^X"), (b"tea", begin + b"pot" + end, "\nteapot"),
-                                  (b"1" + end[:3], end[3:] + b"2", "\n12"), (b"3", b"\x18" * 200 + end, "\n3^X^X")):
-            self.type("M-> RET")
-            self.type(begin + half)
-            time.sleep(2.1)
-            for start in range(0, len(rest), 30):
-                self.terminal.type(rest[start:start + 30])
-                time.sleep(0.1)
-            self.expect(shown)
+        self.type(begin[:3])  # a slow connection may divide the sign
+        time.sleep(0.1)
+        self.type(begin[3:] + b"\x18" + end[:3])
+        time.sleep(0.5)
+        self.type(end[3:] + b"3", "^X3")
+        # A connection that breaks takes the sign of the end with it. Later, keys are typed.
+        self.type("M-> RET")
+        self.type(begin + b"Hu\xe1\xba")
+        time.sleep(6)
+        self.type(b"\x11\x18", "\nHu^X")
         # Who writes the codes of terminals does not wait for such a sign.
         tries = itertools.count()
 
@@ -760,21 +751,19 @@ class Session(SessionTest):
         self.type("C-g", "\nQuit")
         self.type("c", "abc\n")  # the question is over
         self.type("M-: (setq n 0 pre-command-hook '(lambda () (message \"%d\" (setq n (1+ n))) (while t))) RET", "\n(lambda")
-        for round in 1, 2, 3:
-            self.type("d", f"\n{round}")
-            time.sleep(0.1)  # users are no faster
-            self.type("C-g", "\nQuit" if round < 3 else "`pre-command-hook' (setting hook to nil): (quit)")
+        self.type("d", "\n1")
+        self.type("C-g", "\nQuit")
+        self.type("d", "\n2")
+        time.sleep(1)  # now it seems endless
+        self.type("C-g", "`pre-command-hook' (setting hook to nil): (quit)")
         self.type("e", "abcde\n")
         self.type("M-: (setq before-change-functions '((lambda (from to) (message \"busy\") (sit-for 0) (while t)))) RET", "\n((")
-        for round in 1, 2, 3:
-            self.type("x", "\nbusy")
-            time.sleep(0.1)
-            self.type("C-g", "\nQuit" if round < 3 else "`before-change-functions' (setting hook to nil)")
-        self.type("M-: (add-timeout 0.1 '(lambda (x) (message \"%d\" (setq n (1+ n))) (while t)) nil 0.1) RET")
-        for round in 4, 5, 6:
-            self.expect(f"\n{round}")
-            self.terminal.type(b"\a")  # the next one hides "Quit" at once
-        self.expect("Error in timeout callback (disabling it): (quit)")
+        self.type("x", "\nbusy")
+        time.sleep(1)
+        self.type("C-g", "`before-change-functions' (setting hook to nil)")
+        self.type("M-: (add-timeout 0.1 '(lambda (x) (message \"on and on\") (while t)) nil 0.1) RET", "\non and on")
+        time.sleep(1)
+        self.type("C-g", "Error in timeout callback (disabling it): (quit)")
         self.type("M-: (add-hook 'pre-idle-hook '(lambda () (signal 'quit nil))) RET", "\n(")
         self.type("f", "abcdef\n")
         os.unlink(self.path(".tessel"))

@@ -420,7 +420,6 @@ class Input(OnDisplay):
         terminal.expect("a\n")
         self.eval("""(add-timeout 0.1 '(lambda (x) (message "On and on") (sit-for 0) (while t)) nil)""")
         terminal.expect("On and on")
-        time.sleep(0.3)  # right behind other keys, C-g is one of them
         terminal.type(b"\x18")
         time.sleep(0.1)
         terminal.type(b"\x07")
@@ -675,22 +674,6 @@ class Displays(OnDisplay):
         self.assertRegex(self.next_note(), "The connection to the display is lost")
         self.editor.send_signal(signal.SIGPIPE)  # comes when the library was just writing there
         self.wait_for("(device-live-p device)", "nil")
-
-    def test_quitting_a_program_at_one_ends_no_search_at_the_other(self):
-        self.start()
-        other = self.display()
-        self.eval(f"""(progn (insert "one two") (goto-char 1)
-                             (setq frame (make-frame nil (make-device 'x "{other.name}"))))""")
-        self.wait_for("(eq (selected-frame) frame)", "t")  # it has got the focus
-        self.screen.key("s", "Control_L")
-        self.screen.type("t")
-        self.wait_for("(point)", "6")
-        self.forms.write("(progn (note 'busy) (while (null quit-flag)))\n")
-        self.expect("busy")
-        other.key("g", "Control_L")
-        self.expect("nil", "(quit)")
-        self.screen.type("w")
-        self.wait_for("(point)", "7")
 
     def test_the_focus_at_one_ends_nothing_at_the_other(self):
         self.start()

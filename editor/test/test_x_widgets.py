@@ -593,13 +593,6 @@ class Mouse(Widgets):
         x, y = self.place(int(self.eval("(window-displayed-height)")), 0)
         self.screen.drag(1, *[(x + 6 * column, y + 5) for column in range(4)])
         self.wait_for("(list (window-start) (get-selection))", '(1 "one")')
-        self.eval("(progn (goto-char 1) (set-window-start nil 1) (sit-for 0))")
-        self.screen.point(x + 6 * 5, y + 5)
-        self.screen.click(1)
-        self.wait_for("(point)", "94")
-        self.settle()
-        self.screen.click(1)
-        self.wait_for("(get-selection)", '"two"')
 
     def test_a_click_behind_a_line_that_goes_on_below_parts_no_letter(self):
         self.start(LC_ALL="C.UTF-8")

@@ -243,7 +243,7 @@ static bool take_terminal_key(event* e)
         if (!w.ready || w.is_process())
             continue;
         take_ready(w);
-        if (read_key_event_from_fd(e, as<console>(w.source), descriptor))
+        if (read_key_event_from_fd(e, as<console>(w.source)))
             return true;
         ++signal_wakeups; // the terminal may be gone, which the command loop must handle
     }
@@ -384,7 +384,6 @@ static void look_for_quit_on_display(const device* d)
     if (XCheckIfEvent(x_display(d), &found, x_quit_char_predicate,
                       reinterpret_cast<XPointer>(&search))) {
         quit_flag = search.critical ? Lisp_Object(shared.critical) : t;
-        quitting_console = d->console;
         x_data(d)->sticky = {.was_used = true};
         // The key also closes an open menu, but later: the running Lisp code may be filling it.
         if (xzw_menu_is_open(x_display(d)))
