@@ -71,7 +71,7 @@ int CopyAllParams(int newkey, int backupkey)
     }
     if (const int status = RMgetvals(backupkey, "BACKUPMODNAME,s", 0, driver))
         return failed("CopyAllParams: RMgetvals failed with %d", status);
-    if (const int status = put_open(newkey, "MODNAME", driver))
+    if (const int status = put_without_backup(newkey, "MODNAME", driver))
         return failed("CopyAllParams: RMputvals key=%d param='MODNAME' failed with %d(%s)", newkey,
                       status, std::strerror(status));
     return link_keys(newkey, backupkey) ? -1 : session.close();
@@ -79,8 +79,8 @@ int CopyAllParams(int newkey, int backupkey)
 
 int link_keys(int key, int backupkey)
 {
-    if (put_open(key, "BACKUPKEY,s", std::to_string(backupkey)) ||
-        put_open(backupkey, "REALKEY,s", std::to_string(key)))
+    if (put_without_backup(key, "BACKUPKEY,s", std::to_string(backupkey)) ||
+        put_without_backup(backupkey, "REALKEY,s", std::to_string(key)))
         return failed("couldn't link resmgr keys %d and %d", key, backupkey);
     return 0;
 }

@@ -8,7 +8,7 @@ int active_backup_key(); // -1 if there is none
 // Returns the new key, or -1.
 int CreateNewBackupKey(int realkey);
 
-// Until EndBackupKey(), every value that is put is put at this key too.
+// Until EndBackupKey(), put_value() also writes every value at this key.
 void StartBackupKey(int key);
 void EndBackupKey();
 

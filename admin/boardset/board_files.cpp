@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-static bool has_delimited(const std::string& word, const std::string& text)
+static bool has_text_between_blanks(const std::string& word, const std::string& text)
 {
     for (size_t at = word.find(text); at != std::string::npos; at = word.find(text, at + 1)) {
         const size_t end = at + text.size();
@@ -27,7 +27,8 @@ int HasString(int index, int slot, const std::string& text, bool substring)
         return -1;
     }
     return std::any_of(value.begin(), value.end(), [&](const std::string& word) {
-        return substring ? word.find(text) != std::string::npos : has_delimited(word, text);
+        return substring ? word.find(text) != std::string::npos
+                         : has_text_between_blanks(word, text);
     });
 }
 

@@ -33,8 +33,8 @@ struct rejected_file {
 
 inline std::vector<rejected_file> rejectlist; // newest last
 
-// Returns 1 if a word of the value contains text (with substring: anywhere, else between blanks), 0
-// if none does, -1 if there is no value.
+// Returns 1 if a word of the value contains text, 0 if none does, -1 if there is no value. Without
+// substring, the text must be between blanks.
 int HasString(int index, int slot, const std::string& text, bool substring);
 bool has_word(int index, int slot, const std::string& text);
 
@@ -44,7 +44,7 @@ void DefineSymbol(int index, int slot, const std::string& text);
 // Forgets all files but the rejected ones.
 void unloadall(bool reply);
 
-// Returns the bus_bit of a bus name, which becomes upper case; 0, with a notice, for other names.
+// Converts a bus name to upper case, and returns its bus_bit, or 0 for an unknown name.
 int bcfgbustype(std::string& name);
 
 // The bus_bits in the file's BUS.

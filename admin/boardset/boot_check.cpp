@@ -208,7 +208,7 @@ static findings find_missing_boards()
     return found;
 }
 
-static void tell(const findings& found)
+static void print_notices(const findings& found)
 {
     for (const std::string& text : found.notices)
         notice("%s", text.c_str());
@@ -219,13 +219,13 @@ static bool check_backup_keys(std::vector<missing_board>& missing)
 {
     findings found = find_missing_boards();
     if (OpGotError || found.missing.empty()) {
-        tell(found);
+        print_notices(found);
         return !OpGotError;
     }
     resmgr_session session(self, for_both);
     if (session)
         found = find_missing_boards(); // the boards may have changed meanwhile
-    tell(found);
+    print_notices(found);
     missing = std::move(found.missing);
     if (!OpGotError && find_moved_boards(missing) && relink_elements(missing))
         return !session.close();

@@ -45,7 +45,7 @@ public:
         return take(run_length(is_word_character));
     }
 
-    // An error that could change what the command does; empty if there is none.
+    // An error that may have changed an argument; empty if there is none.
     const std::string& fault() const { return damage; }
 
     word_list arguments(argument_style style)
@@ -120,7 +120,7 @@ private:
         return {};
     }
 
-    // A character between blanks does no harm.
+    // Skips a character that can't be part of an argument. Between blanks, it changes no argument.
     void skip_character()
     {
         const std::string message = text("Unexpected character '%s' in line %d",
@@ -205,7 +205,7 @@ void GetCommands()
         if (!run_line(line))
             return;
         EndList();
-        obey_passed_signal();
+        raise_pending_signal();
         show_prompt();
     }
 }

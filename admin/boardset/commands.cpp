@@ -127,7 +127,7 @@ static const char* const type_help =
 
 static const command commands[] = {
     {"more", 0, words, 1, 1, 18, nullptr, set_more, nullptr, "more has on or off argument",
-     "more on|off - pause after each page of output, or not"},
+     "more on|off - turn pauses between pages of output on or off"},
     {"debug", 0, numbers, 1, 1, 3, "the debug command failed", set_debug, nullptr,
      "debug requires a numeric argument", "debug number - set the debugging bits"},
     {"tcl", 0, decimal_numbers, 1, 1, 6, nullptr, set_tcl, nullptr,
@@ -167,7 +167,7 @@ static const command commands[] = {
      "showname indexnumber - show the bcfg NAME= for the given indexnumber"},
     {"showfailover", 1, words, 1, 1, 12, nullptr,
      [](arguments) { return failed("showfailover cmd not implemented yet"); }, nullptr,
-     "showfailover requires a single topology argument", "showfailover topology - not available"},
+     "showfailover requires a single topology argument", "showfailover topology - not implemented"},
     {"showrejects", 1, words, 0, 0, 13, nullptr, [](arguments) { return showrejects(); }, nullptr,
      "showrejects doesn't have any arguments", nullptr},
     {"showserialttys", 1, words, 0, 0, 32, nullptr, [](arguments) { return showserialttys(); },
@@ -195,7 +195,7 @@ static const command commands[] = {
      "auths - show the privileges of this process"},
     {"resshowunclaimed", 3, words, 0, 0, 23, nullptr, [](arguments) { return resshowunclaimed(); },
      "Error in ResShowUnclaimed", "resshowunclaimed doesn't have any arguments",
-     "resshowunclaimed - show the boards found in the machine that no driver has"},
+     "resshowunclaimed - show the boards that no driver uses"},
     {"showalltopologies showtopologies", 1, words, 1, 1, 20, nullptr,
      [](arguments words) { return ShowAllTopologies(words[0]); }, nullptr,
      "showalltopologies has LAN/WAN argument",
@@ -206,10 +206,10 @@ static const command commands[] = {
     {"bcfghasverify", 0, words, 1, 1, 54, nullptr,
      [](arguments words) { return bcfghasverify(words[0]); }, "The bcfghasverify routine failed",
      "the bcfghasverify routine has a bcfgindex parameter",
-     "bcfghasverify indexnumber - show whether the driver can look for its boards\n"
-     "A driver looks with the program /etc/conf/verify.d/DRIVER_NAME: it gets the parameters\n"
-     "of a resmgr key as arguments NAME=value, and prints what it finds in the same form.\n"
-     "It ends with status 0 when it has found a board, and with another one when not."},
+     "bcfghasverify indexnumber - show whether a driver has a verify routine\n"
+     "This program, /etc/conf/verify.d/DRIVER_NAME, looks for the driver's ISA boards. Its\n"
+     "arguments are the parameters of a resmgr key as NAME=value. It prints what it finds in\n"
+     "the same form, and exits with 0 if it has found a board."},
     {"isaautodetect ISAautodetect", 0, words, 1, any_number, 24,
      "the isaautodetect command has failed", isaautodetect, "isaautodetect failed",
      "ISAautodetect has at least 2 args",
@@ -218,7 +218,7 @@ static const command commands[] = {
     {"dangerousisaautodetect dangerousISAautodetect", 0, words, 1, any_number, 24,
      "the isaautodetect command has failed", detect_dangerously, "dangerousisaautodetect failed",
      "dangerousISAautodetect has at least 2 args",
-     "dangerousISAautodetect - as ISAautodetect, but tries i/o ranges that are taken too"},
+     "dangerousISAautodetect - like ISAautodetect, but also tries i/o ranges in use"},
     {"getisaparams getISAparams showisaparams showISAparams", 0, words, 1, 1, 25, nullptr,
      [](arguments words) { return getisaparams(words[0]); }, "getisaparams returned -1",
      "getISAparams has bcfgindex arg",
@@ -232,21 +232,20 @@ static const command commands[] = {
      "showcustom has 2 arguments", "showcustom indexnumber x - show CUSTOM[x] of a bcfg file"},
     {"idinstall", 0, words, 1, any_number, 28, nullptr, idinstall, nullptr,
      "idinstall has at least 4 args",
-     "idinstall bcfgindex 0 failover lanwan NAME=value... - put a board into service\n"
+     "idinstall bcfgindex 0 failover lanwan NAME=value... - install a board\n"
      "  failover  0 or 1\n  lanwan    1 for LAN, 2 for WAN\n"
      "  ISA boards:    IRQ= DMAC= IOADDR= MEMADDR= for each that the bcfg file has,\n"
-     "                 OLDIRQ= OLDDMAC= OLDIOADDR= OLDMEMADDR= for what firmware has now\n"
-     "  other boards:  KEY=resmgr key\n"
+     "                 OLDIRQ= OLDDMAC= OLDIOADDR= OLDMEMADDR= for the current values in firmware\n"
+     "  other boards:  KEY= for the board's resmgr key\n"
      "  custom parameter N:  N=value N_=choice"},
     {"idmodify", 0, words, 1, any_number, 38, nullptr, idmodify, nullptr,
      "idmodify has at least 2 args",
-     "idmodify element NAME=value... - change a board in service\n"
+     "idmodify element NAME=value... - change the settings of a board\n"
      "  ISA boards:  IRQ= DMAC= IOADDR= MEMADDR=\n"
      "  custom parameter N:  N=value N_=choice"},
     {"idremove", 0, words, 2, 2, 37, nullptr,
      [](arguments words) { return idremove(words[0], words[1]); }, nullptr,
-     "idremove has 2 arguments",
-     "idremove element failover - take a board out of service; failover is 0 or 1"},
+     "idremove has 2 arguments", "idremove element failover - remove a board; failover is 0 or 1"},
     {"!", 0, rest, 0, 1, 29, "the ! command has failed", run_shell, nullptr,
      "Usage error with exec cmd", "! command - run a command of the shell"},
     {"unloadall", 0, words, 0, 0, 53, nullptr, [](arguments) { return unloadall(true), 0; },
@@ -259,9 +258,10 @@ static const command commands[] = {
      "nlist has 1 or 2 arguments", "nlist symbol [number] - show or set a kernel variable"},
     {"xid", 0, words, 1, 1, 59, nullptr,
      [](arguments) { return notice("doxid: not implemented yet"), 0; }, nullptr,
-     "xid cmd has 1 argument", "xid element - not available"},
+     "xid cmd has 1 argument", "xid element - not implemented"},
     {"test", 0, words, 1, 1, 60, nullptr, [](arguments words) { return dotest(words[0]); }, nullptr,
-     "test cmd has 1 argument", "test element - see whether anybody answers on a board's network"},
+     "test cmd has 1 argument",
+     "test element - check whether a station answers on a board's network"},
     {"getallisaparams getallISAparams showallisaparams showallISAparams", 0, words, 1, 1, 61,
      nullptr, [](arguments words) { return getallisaparams(words[0]); },
      "getallisaparams returns -1", "getallISAparams has element arg",
@@ -301,7 +301,8 @@ static const command commands[] = {
     {"pcishort", 4, words, 0, 1, 40, nullptr, show_firmware<false, PCI>, "problem in ResDumpCA",
      "0 or 1 argument to pcishort cmd", "pcishort [key] - show the PCI boards, a line for each"},
     {"pcilong", 4, words, 0, 1, 41, nullptr, show_firmware<true, PCI>, "problem in ResDumpCA",
-     "0 or 1 argument to pcilong cmd", "pcilong [key] - show all that PCI boards tell"},
+     "0 or 1 argument to pcilong cmd",
+     "pcilong [key] - show the configuration registers of the PCI boards"},
     {"eisashort", 4, words, 0, 1, 42, nullptr, show_firmware<false, EISA>, "problem in ResDumpCA",
      "0 or 1 argument to eisashort cmd", "eisashort [key] - show the EISA boards"},
     {"eisalong", 4, words, 0, 1, 43, nullptr, show_firmware<true, EISA>, "problem in ResDumpCA",
@@ -315,7 +316,7 @@ static const command commands[] = {
      "getstamp requires filename arg", "getstamp file - show the version of a driver object"},
     {"stamp", 5, word_and_rest, 2, 2, 47, nullptr,
      [](arguments words) { return stamp(words[0], words[1]); }, "error in stamp",
-     "stamp has 2 parameters", "stamp file text - give a driver object its version"},
+     "stamp has 2 parameters", "stamp file text - set the version of a driver object"},
     {"elementtoindex", 2, words, 1, 1, 51, nullptr,
      [](arguments words) { return show_element_index(words[0]); }, "elementtoindex failed",
      "elementtoindex command has element arg",

@@ -13,7 +13,7 @@
 
 static constexpr int ending_signals[] = {SIGINT, SIGHUP, SIGTERM, SIGPIPE};
 static struct sigaction usual_actions[std::size(ending_signals)];
-static volatile sig_atomic_t passed_signal;
+static volatile sig_atomic_t pending_signal;
 
 static bool take_lock(file_lock& lock, const char* operation)
 {
@@ -37,7 +37,7 @@ configuration_change::configuration_change(const char* operation)
         return;
     // Outside commands inherit ignored signals, but not handlers.
     struct sigaction action {};
-    action.sa_handler = [](int signal) { passed_signal = signal; };
+    action.sa_handler = [](int signal) { pending_signal = signal; };
     action.sa_flags = SA_RESTART;
     for (size_t i = 0; i < std::size(ending_signals); ++i) {
         sigaction(ending_signals[i], nullptr, &usual_actions[i]);
@@ -52,8 +52,8 @@ configuration_change::~configuration_change()
         sigaction(ending_signals[i], &usual_actions[i], nullptr);
 }
 
-void obey_passed_signal()
+void raise_pending_signal()
 {
-    if (passed_signal)
-        raise(passed_signal);
+    if (pending_signal)
+        raise(pending_signal);
 }

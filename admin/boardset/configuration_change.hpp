@@ -6,9 +6,8 @@
 
 #include "platform/files.hpp"
 
-// Waits up to RMtimeout seconds for other processes' changes. While the object exists, signals that
-// would end the program only end the outside command that is running; the program finishes or
-// undoes its change.
+// Waits up to RMtimeout seconds for other processes' changes. While the object exists, signals end
+// outside commands, but not this program, which finishes or undoes its change first.
 class configuration_change {
 public:
     explicit configuration_change(const char* operation);
@@ -23,5 +22,5 @@ private:
     bool is_alone;
 };
 
-// Called after the reply: ends the program if such a signal has arrived.
-void obey_passed_signal();
+// Ends the program if such a signal has arrived. Called after the reply.
+void raise_pending_signal();

@@ -175,7 +175,7 @@ static void check_driver_name(const bcfgfile& file)
         error(bad_variable, "invalid DRIVER_NAME '%s'", name.c_str());
 }
 
-static bool is_rising_range(const std::string& word)
+static bool is_range(const std::string& word)
 {
     unsigned long low, high;
     char rest;
@@ -189,8 +189,8 @@ static void check_ranges(const bcfgfile& file)
         return;
     for (const char* name : {"PORT", "MEM"})
         for (const std::string& word : file.values[N2O(name)])
-            if (word != "\n" && !is_rising_range(word)) {
-                error(bad_number, "'%s' in variable %s is no range like 300-31f", word.c_str(),
+            if (word != "\n" && !is_range(word)) {
+                error(bad_number, "'%s' in variable %s is not a range like 300-31f", word.c_str(),
                       name);
                 break;
             }

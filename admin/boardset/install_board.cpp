@@ -142,7 +142,8 @@ static bool check_found_board(installation& install)
     if (kind_of(driver) != key_kind::unclaimed)
         return refuse("resmgr key %d already taken by driver %s", *key, driver.c_str());
     if (!suits_board(install.index, *key))
-        return refuse("the board at resmgr key %d is none for bcfgindex %d", *key, install.index);
+        return refuse("bcfgindex %d does not support the board at resmgr key %d", install.index,
+                      *key);
     install.key = *key;
     return !has_isa_arguments(install.arguments);
 }

@@ -43,7 +43,7 @@ struct found_isa_board {
 
 static bool set_request(int key, const std::string& name, const std::string& value)
 {
-    const int status = put_open(key, name, value);
+    const int status = put_without_backup(key, name, value);
     if (status)
         failed("isaautodetect: RMputvals for %s returned %d", name.c_str(), status);
     return !status;
@@ -74,7 +74,7 @@ static int verify(const verified_driver& driver, int key)
     else if (status == ENOENT)
         notice("isaautodetect: modadm failed with ENOENT");
     else if (status == EINVAL)
-        notice("isaautodetect: the verify routine of %s printed a value that cannot be",
+        notice("isaautodetect: the verify routine of %s printed an invalid value",
                driver.name.c_str());
     return status;
 }

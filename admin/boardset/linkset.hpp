@@ -10,7 +10,7 @@
 // Gives the board its element name, and writes its files and records.
 bool DoRemainingStuff(installation& install);
 
-// Whether an element has a file or line here.
+// Whether an element has one of these files, or a line in the table of MDI boards.
 bool is_in_linkset(const std::string& element);
 
 void remove_linkset_files(const std::string& element);
@@ -18,7 +18,8 @@ void remove_linkset_files(const std::string& element);
 // Returns the "net" number of an MDI board such as "e3B0", from the table of MDI boards.
 std::optional<int> net_of_board(const std::string& board);
 
-// Removes an interface from the table of MDI boards. A failover board only loses the field.
+// Removes an interface's line from the table of MDI boards. For a failover board, only clears the
+// fields that name the interface.
 bool remove_dlpimdi_entry(const std::string& net, bool is_failover);
 
 // Change the system's list of interfaces.

@@ -17,7 +17,7 @@
 #include <unistd.h>
 
 // Errors that were not reported yet make the program fail.
-static void tell_pending_errors()
+static void report_pending_errors()
 {
     // A reader that has gone needs no more output, but a full disk has lost some.
     if (std::fflush(stdout) != 0 ? errno != EPIPE : std::ferror(stdout))
@@ -43,7 +43,7 @@ static void set_tcl_mode()
     nflag = bequiet = 1;
 }
 
-static void settle_options()
+static void derive_settings()
 {
     if (Dflag && !bequiet)
         notice("cfgdebug now %d", cfgdebug);
@@ -70,10 +70,10 @@ static int check_single_file()
 int main(int argc, char** argv)
 {
     std::atexit(close_log);
-    std::atexit(tell_pending_errors);
+    std::atexit(report_pending_errors);
     PrimeErrorBuffer(1, "Initialization of boardset failed");
     read_options(argc, argv);
-    settle_options();
+    derive_settings();
 
     cm_bustypes = getbustypes();
     if (cm_bustypes < 0)

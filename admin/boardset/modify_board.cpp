@@ -1,4 +1,4 @@
-// After a failure, earlier changes stay.
+// If one change fails, the changes before it stay.
 
 #include "modify_board.hpp"
 

@@ -68,8 +68,8 @@ int free_board_number(const std::string& driver)
 
 int element_names::net_number(const std::string& board)
 {
-    if (const auto begun = net_of_board(board))
-        return *begun;
+    if (const auto existing = net_of_board(board))
+        return *existing;
     if (lowest_net < 0)
         lowest_net = getlowestnetX();
     return lowest_net;

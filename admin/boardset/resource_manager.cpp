@@ -215,7 +215,7 @@ std::string as_bounds(std::string range)
     return range;
 }
 
-int put_open(int key, const std::string& parameter, const std::string& value)
+int put_without_backup(int key, const std::string& parameter, const std::string& value)
 {
     return RMputvals_d(key, parameter, value, no_delimiter);
 }

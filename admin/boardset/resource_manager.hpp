@@ -29,7 +29,7 @@ public:
     // Ends the session without its changes.
     void give_up();
 
-    int status; // the same for opening
+    int status; // 0, or the number of the error that opening has reported
 
 private:
     const char* operation;
@@ -68,8 +68,8 @@ int put_text(int key, const std::string& parameter, const std::string& value);
 // Converts a range such as "300-31f" for put_value().
 std::string as_bounds(std::string range);
 
-// Like put_value(), but in a database open for writing, at this key only, and without messages.
-int put_open(int key, const std::string& parameter, const std::string& value);
+// Like put_value(), but only writes at this key, prints nothing, and needs an open database.
+int put_without_backup(int key, const std::string& parameter, const std::string& value);
 
 // Returns 1 if the key has an ITYPE, 0 if not, -1 on failure.
 int ItypeSet(int key);

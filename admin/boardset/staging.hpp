@@ -25,7 +25,7 @@ bool copy_package(const std::string& file, const std::string& target);
 // Reads the first entry of a System file. Returns 0, 1 without an entry, -1 without the file.
 int ReadSystemFile(system_entry& entry, const std::string& path);
 
-// Enables the first entry of directory/System.
+// Enables the first entry of the file System in a directory.
 int TurnOnSdevs(const std::string& directory);
 
 // Adds or updates the module in a directory. Returns 0, or the status of the command.

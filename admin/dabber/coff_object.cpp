@@ -41,7 +41,7 @@ using bytes = std::span<const unsigned char>;
     throw symbol_error{"", std::string("COFF error: ") + what};
 }
 
-// The callers have checked the bounds, with part() or for a whole table.
+// The caller checks the bounds.
 std::uint32_t get32(bytes data, size_t at)
 {
     return data[at] | data[at + 1] << 8 | data[at + 2] << 16 | std::uint32_t(data[at + 3]) << 24;

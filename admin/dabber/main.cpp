@@ -39,7 +39,7 @@ int open_file(const char* name, int flags)
     return descriptor;
 }
 
-void find_places(const char* binfile, std::vector<patch_request>& requests, bool kernel)
+void locate_requests(const char* binfile, std::vector<patch_request>& requests, bool kernel)
 try {
     if (!std::ranges::all_of(requests, &patch_request::located)) {
         const int descriptor = open_file(binfile, O_RDONLY);
@@ -116,7 +116,7 @@ int main(int argc, char** argv)
     const int target = open_file(name, writes ? O_RDWR : O_RDONLY);
     if (lseek(target, 0, SEEK_CUR) < 0) // a pipe can't be patched
         fatal_file_error(name);
-    find_places(binfile, requests, kernel);
+    locate_requests(binfile, requests, kernel);
 
     const status result = verify(target, name, requests);
     for (const patch_request& request : requests) {

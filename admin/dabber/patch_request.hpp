@@ -7,7 +7,7 @@
 #include <vector>
 
 struct patch_request {
-    std::string location;      // without its offset
+    std::string location;      // the symbol or address, without the offset
     bool located = false;      // address is final; numeric addresses always are
     bool unindexed = false;    // the archive's index does not list the symbol
     unsigned section = 0;      // of the symbol; 0 until it is found

@@ -59,7 +59,7 @@ const object_symbol* find_symbol(const object_view& object, const patch_request&
 }
 
 // The address must be named by the nearest symbol.
-void refuse_closer_symbol(const object_view& object, const patch_request& request,
+void check_nearest_symbol(const object_view& object, const patch_request& request,
                           const object_symbol& match)
 {
     const auto is_closer = [&](const object_symbol& symbol) {
@@ -87,7 +87,7 @@ void lookup_symbol(const object_view& object, patch_request& request, std::uint6
     request.address = target_address(request, *match);
     request.section = match->section;
     request.member = member;
-    refuse_closer_symbol(object, request, *match);
+    check_nearest_symbol(object, request, *match);
 }
 
 void map_to_file_offset(const object_view& object, patch_request& request)

@@ -58,7 +58,7 @@ struct numbered_name {
 };
 
 // Splits "file.~7~".
-numbered_name take_apart(const std::string& name)
+numbered_name split_backup_name(const std::string& name)
 {
     constexpr size_t most_digits = 18; // always fits into a long
     const size_t mark = name.rfind(".~", name.size() - std::min<size_t>(name.size(), 2));
@@ -81,7 +81,7 @@ long highest_backup_number(const std::string& file, const std::string& directory
         highest.clear();
         const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(directory.c_str()), closedir);
         while (const dirent* entry = entries != nullptr ? readdir(entries.get()) : nullptr)
-            if (const numbered_name found = take_apart(entry->d_name); found.number > 0)
+            if (const numbered_name found = split_backup_name(entry->d_name); found.number > 0)
                 highest[found.file] = std::max(highest[found.file], found.number);
     }
     const auto known = highest.find(file);

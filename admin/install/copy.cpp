@@ -187,8 +187,8 @@ bool run_strip(std::string path, const sigset_t& signals)
 }
 
 // Strips an open file. strip needs a name and replaces the file, so it works on a copy in a
-// directory that no other user can enter. Sets started if it ran.
-int strip_file(int file, const std::string& destination, bool& started)
+// directory that no other user can enter. Sets strip_ran to whether it could be started.
+int strip_file(int file, const std::string& destination, bool& strip_ran)
 {
     const held_signals signals;
     std::string folder = temporary_folder() + "/installXXXXXX", path = destination;
@@ -200,7 +200,7 @@ int strip_file(int file, const std::string& destination, bool& started)
     if (copy.descriptor < 0 || lseek(file, 0, SEEK_SET) < 0)
         system_error(path);
     else if (copy_data(file, destination, copy.descriptor, path) == 0) {
-        started = run_strip(path, signals.before);
+        strip_ran = run_strip(path, signals.before);
         const open_file stripped{open(path.c_str(), O_RDONLY | O_CLOEXEC)};
         if (stripped.descriptor < 0 || lseek(file, 0, SEEK_SET) < 0 || ftruncate(file, 0) != 0)
             system_error(path);
@@ -272,7 +272,7 @@ bool keep_backup(const std::string& old, const std::string& destination,
     }
 }
 
-// Exchanges the old file and the new one, so that there is always one.
+// Exchanges the old file and the new one, so that the destination always exists.
 bool replace_with_backup(const std::string& fresh, const std::string& destination,
                          const copy_settings& settings)
 {
@@ -305,15 +305,15 @@ int put_into_place(fresh_file& copy, const std::string& destination, bool replac
     }
     if (rename(copy.name.c_str(), destination.c_str()) == 0)
         return 0;
-    // The file may be a mount point, or belong to another user in a directory like /tmp. In neither
-    // case is it a link.
+    // The file may be a mount point, or belong to another user in a directory like /tmp. Another
+    // user's link must not be followed.
     if (!replaces || (errno != EBUSY && errno != EPERM && errno != EACCES))
         return system_error(destination);
     return overwrite(copy.file.descriptor, destination, O_NOFOLLOW, settings);
 }
 
 int install_file(const std::string& source, const std::string& destination,
-                 const copy_settings& settings, bool& stripped)
+                 const copy_settings& settings, bool& strip_ran)
 {
     struct stat from, to;
     if (stat(source.c_str(), &from) != 0)
@@ -337,8 +337,8 @@ int install_file(const std::string& source, const std::string& destination,
     if (input.descriptor < 0)
         return system_error(source);
     fresh_file copy(destination);
-    const bool has_place = copy.file.descriptor >= 0;
-    if (!has_place && replaces) {
+    const bool is_beside_destination = copy.file.descriptor >= 0;
+    if (!is_beside_destination && replaces) {
         if (settings.backups != backup_kind::none) {
             report_error(0, errno, gettext("cannot backup `%s'"), destination.c_str());
             return 1;
@@ -350,9 +350,9 @@ int install_file(const std::string& source, const std::string& destination,
     if (file < 0)
         return system_error(destination);
     if (copy_data(input.descriptor, source, file, destination) != 0 ||
-        (settings.strip && strip_file(file, destination, stripped) != 0))
+        (settings.strip && strip_file(file, destination, strip_ran) != 0))
         return 1;
-    if (!has_place)
+    if (!is_beside_destination)
         return overwrite(file, destination, 0, settings);
     const int result = apply_owner_and_mode(file, destination, settings, !settings.owner_given);
     // Some file systems write names long before the data, so a power failure could leave an empty
@@ -367,9 +367,9 @@ int install_file(const std::string& source, const std::string& destination,
 int copy_to_destination(const std::string& source, const std::string& destination,
                         const copy_settings& settings)
 {
-    bool stripped = true;
-    const int result = install_file(source, destination, settings, stripped);
-    if (!stripped)
+    bool strip_ran = true;
+    const int result = install_file(source, destination, settings, strip_ran);
+    if (!strip_ran)
         std::exit(EXIT_FAILURE);
     return result;
 }

@@ -358,7 +358,7 @@ private:
             warn("WARNING: data follows CRC section in %s: %s", path, line.c_str());
             return false;
         }
-        // Checks one entry as a sample; it varies between runs.
+        // Check one entry as a sample, another one in each run.
         const dev_entry& entry = Devtp.entries[Mypid % Devtp.entries.size()];
         if (!is_current(entry)) {
             warn("WARNING: device cache mismatch: %s\n", entry.path.c_str());
@@ -479,14 +479,14 @@ bool read_dcache()
         return false;
 
     struct stat devices;
-    const auto is_later = [](const timespec& a, const timespec& b) {
+    const auto is_not_older = [](const timespec& a, const timespec& b) {
         return std::tie(a.tv_sec, a.tv_nsec) >= std::tie(b.tv_sec, b.tv_nsec);
     };
     if (stat("/dev", &devices) != 0)
         warn("WARNING: can't stat(/dev): %s\n", std::strerror(errno));
     else
-        DCunsafe =
-            is_later(devices.st_mtim, cache.st_mtim) || is_later(devices.st_ctim, cache.st_ctim);
+        DCunsafe = is_not_older(devices.st_mtim, cache.st_mtim) ||
+                   is_not_older(devices.st_ctim, cache.st_ctim);
 
     const bool usable =
         with_memory([&] { return cache_reader(path.c_str(), file.get()).read_all(); },

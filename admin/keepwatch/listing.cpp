@@ -169,7 +169,7 @@ std::string place_text()
     return text;
 }
 
-// Names could forge lines, so those are escaped. They cannot forge NUL-terminated fields.
+// Line breaks in names could forge lines, so names are escaped. Fields that end with NUL are safe.
 std::string shown(const std::string& text)
 {
     return Terminator ? visible(text) : text;

@@ -151,7 +151,8 @@ void readfsinfo()
     }
 }
 
-// Copies the process chain once. The limit ends a chain that changed meanwhile and never ends.
+// Copies the process chain once. A chain that changes meanwhile can become circular, so there is a
+// limit.
 bool copy_proc_chain(std::size_t fewest)
 {
     P.clear();
@@ -207,8 +208,7 @@ void process_text(kernel::address space_address)
             link_lfile();
         return;
     }
-    // A longer list never ends.
-    constexpr int most_segments = 1 << 20;
+    constexpr int most_segments = 1 << 20; // ends circular lists
     std::unordered_set<kernel::address> seen;
     kernel::address next = space.segments;
     for (int count = 0; next && count < most_segments; count++) {

@@ -56,7 +56,7 @@ void enter_file_systems(const std::vector<const mount_record*>& matches)
 }
 
 // Returns the process that a path in /proc names, or 0 for any other file.
-int process_behind(const std::string& path, std::uint32_t device)
+int process_of_path(const std::string& path, std::uint32_t device)
 {
     if (Procsrch)
         return 0;
@@ -84,7 +84,7 @@ bool enter_file(const std::string& path, const std::string& whole)
         return false;
     }
     const std::uint32_t device = kernel_device(status.st_dev);
-    if (const int process = process_behind(path, device)) {
+    if (const int process = process_of_path(path, device)) {
         with_memory(
             [&] {
                 Procfsid.push_back({process, false});

@@ -123,7 +123,7 @@ bool examine_stream(address head_place, kernel::queue& last, char (&driver)[32],
         enter_nm("no stream write queue");
         return false;
     }
-    constexpr int most_modules = 1000; // a longer stream never ends
+    constexpr int most_modules = 1000; // ends circular streams
     address next = head.write_queue;
     for (int count = 0; next && count < most_modules; count++) {
         kernel::qinit information;
@@ -389,24 +389,24 @@ bool decode_character_device(node& file)
         enter_nm("vnode@%#x: can't read snode (%#x)", file.place, data);
         return false;
     }
-    kernel::vnode behind;
+    kernel::vnode real;
     if (special.real_vnode) {
-        if (!read_record(special.real_vnode, behind)) {
+        if (!read_record(special.real_vnode, real)) {
             enter_nm("snode@%#x: can't read real vnode (%#x)", data, special.real_vnode);
             return false;
         }
-        if (!readlino(file.vfs.type, behind, file.values)) {
-            enter_nm("snode@%#x: can't read inode (%#x)", data, behind.data);
+        if (!readlino(file.vfs.type, real, file.values)) {
+            enter_nm("snode@%#x: can't read inode (%#x)", data, real.data);
             return false;
         }
     } else if (special.common_vnode) {
-        if (!read_record(special.common_vnode, behind)) {
+        if (!read_record(special.common_vnode, real)) {
             enter_nm("snode@%#x: can't read real vnode (%#x)", data, special.common_vnode);
             return false;
         }
         kernel::snode common;
-        if (!read_record(behind.data, common)) {
-            enter_nm("vnode@%#x: can't read snode(%#x)", special.common_vnode, behind.data);
+        if (!read_record(real.data, common)) {
+            enter_nm("vnode@%#x: can't read snode(%#x)", special.common_vnode, real.data);
             return false;
         }
     }

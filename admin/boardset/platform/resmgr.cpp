@@ -207,28 +207,23 @@ static void look_for_boards()
     const auto boards = pci_boards();
     if (!boards)
         return;
-    std::map<std::string, parameters> present;
+    std::vector<parameters> unknown;
     for (const pci_board& board : *boards)
-        present[std::to_string(board.location)] = describe(board);
+        unknown.push_back(describe(board));
     std::erase_if(keys, [&](const auto& key) {
         const std::string location = first_value(key.second, "CA_DEVCONFIG");
         if (location.empty())
             return false;
-        const auto board = present.find(location);
-        if (board == present.end() ||
-            first_value(board->second, "BRDID") != first_value(key.second, "BRDID"))
+        const auto known = std::find_if(unknown.begin(), unknown.end(), [&](const auto& board) {
+            return first_value(board, "CA_DEVCONFIG") == location &&
+                   first_value(board, "BRDID") == first_value(key.second, "BRDID");
+        });
+        if (known == unknown.end())
             return true;
-        present.erase(board);
+        unknown.erase(known);
         return false;
     });
-    std::vector<parameters> fresh;
-    for (auto& [location, values] : present)
-        fresh.push_back(std::move(values));
-    std::sort(fresh.begin(), fresh.end(), [](const parameters& a, const parameters& b) {
-        return std::stoul(first_value(a, "CA_DEVCONFIG")) <
-               std::stoul(first_value(b, "CA_DEVCONFIG"));
-    });
-    for (parameters& values : fresh)
+    for (parameters& values : unknown)
         keys[unused_key()] = std::move(values);
 }
 

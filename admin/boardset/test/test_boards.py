@@ -91,7 +91,7 @@ class IsaBoards(unittest.TestCase):
             self.assertIn(SUCCESS, machine.ask("idremove e3B_1 0")[0])
             self.assertEqual(machine.calls(), [])
 
-    def test_numbers_are_the_same_with_a_zero_in_front(self):
+    def test_leading_zeros_do_not_matter(self):
         with machine_with_drivers() as machine:
             machine.add_driver("e3B", ISA_FILE.replace('"2 5 10"', '"05 10"'))
             first = INSTALL_ISA.replace("IRQ=2", "IRQ=05")
@@ -103,7 +103,7 @@ class IsaBoards(unittest.TestCase):
             self.assertIn(SUCCESS, replies[3])
             self.assertEqual(rows(replies[4])[0]["IRQ"], "5")
 
-    def test_empty_values_mean_nothing(self):
+    def test_empty_values_are_ignored(self):
         with machine_with_drivers() as machine:
             lines = "".join(f'\n{name}=""' for name in ("CONFIG_CMDS", "PRE_SCRIPT", "POST_SCRIPT"))
             machine.add_driver("e3B", ISA_FILE.replace('FILES="Driver.o Master System"', 'FILES=""' + lines)
@@ -112,7 +112,7 @@ class IsaBoards(unittest.TestCase):
             self.assertEqual(result.stdout.count("success"), 2, result.stderr)
             self.assertNotIn("PRE_SCRIPT", result.stderr)
 
-    def test_kernel_variables_that_cannot_be_written_stop_nothing(self):
+    def test_kernel_variables_that_cannot_be_written_are_not_fatal(self):
         with machine_with_drivers() as machine:
             machine.add_driver("e3B", ISA_FILE.replace("TYPE=ODI", "TYPE=DLPI").replace("\nDRIVER\"", "\nPATCH\""))
             machine.write("dev/e3B_0", "")
@@ -141,7 +141,7 @@ class IsaBoards(unittest.TestCase):
             ("idinstall 1 0 0 1 KEY=7", "idinstall: key must be from 1 to 3"),
             ("idinstall 1 0 0 1 KEY=3 IRQ=2",
              "ISA specific parameter IRQ= supplied as arg but bcfg bus != ISA"),
-            ("idinstall 1 0 0 1 KEY=2", "the board at resmgr key 2 is none for bcfgindex 1"),
+            ("idinstall 1 0 0 1 KEY=2", "bcfgindex 1 does not support the board at resmgr key 2"),
             ("idinstall 0 0 0 1 IRQ=2 IOADDR=300-31f MEDIA=1", "parameter 'MEDIA_=' not supplied"),
             ("idmodify e3B_7 IRQ=2", "idmodify: elementtoindex failed"),
             ("idremove e3B_7 2", "failover must be 0 or 1"),
@@ -154,7 +154,7 @@ class IsaBoards(unittest.TestCase):
             self.assertEqual(drivers_by_key(machine), before)
             self.assertEqual(machine.calls(), [])
 
-    def test_refusals_beside_a_board(self):
+    def test_refusals_after_an_installation(self):
         with machine_with_drivers() as machine:
             machine.ask(INSTALL_ISA)
             machine.calls()
@@ -169,7 +169,7 @@ class IsaBoards(unittest.TestCase):
             self.assertEqual(drivers_by_key(machine), before)
             self.assertEqual(machine.calls(), [])
 
-    def test_others_than_the_superuser_are_refused(self):
+    def test_ordinary_users_are_refused(self):
         with machine_with_drivers() as machine:
             os.chmod(machine.root, 0o755)
             options = {"user": 65534, "group": 65534, "extra_groups": []} if os.geteuid() == 0 else {}
@@ -231,7 +231,7 @@ class PciBoards(unittest.TestCase):
             self.assertEqual(machine.read("etc/inst/nd/dlpimdi"), "net7:x0:N:0::N\n")
             self.assertEqual(os.listdir(machine.path("etc/conf/mdevice.d")), ["dlpi"])
 
-    def test_what_linkset_runs_removes_the_board(self):
+    def test_the_removal_script_removes_the_board(self):
         with machine_with_drivers() as machine:
             # An upgrade replaces the program while it runs.
             idinstall = machine.read("etc/conf/bin/idinstall")
@@ -249,7 +249,7 @@ class PciBoards(unittest.TestCase):
                                env={**os.environ, "__BOARDSET_ROOT": machine.root})
                 self.assertEqual("KEY" in machine.ask("resshowkey net0")[0], is_left)
 
-    def test_outside_commands_neither_read_what_is_for_boardset_nor_hold_it_up(self):
+    def test_outside_commands_get_no_input_and_may_leave_daemons(self):
         with machine_with_drivers() as machine:
             machine.write("usr/sbin/netinfo", f"#!/bin/sh\nreadlink /proc/$$/fd/0 >$IIROOT/input\n{DAEMON}",
                           0o755)

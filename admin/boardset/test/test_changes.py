@@ -61,7 +61,7 @@ class Interruptions(unittest.TestCase):
                 os.makedirs(machine.path("usr/lib/linkset/remove"), exist_ok=True)
                 self.check_board(machine, is_installed)
 
-    def test_a_reader_that_goes_away(self):
+    def test_a_closed_output_pipe(self):
         with machine_with(ISA_FILE) as machine:
             child = machine.start("-v", commands=[INSTALL], stderr=subprocess.STDOUT)
             child.stdout.readline()
@@ -86,7 +86,7 @@ class Interruptions(unittest.TestCase):
             machine.ask(INSTALL, "resput 3 MODNAME=unused", "resput 4 MODNAME=unused")
             self.check_board(machine, True)
 
-    def test_what_a_power_cut_leaves_can_be_removed_or_installed_again(self):
+    def test_an_interrupted_installation_can_be_removed_or_repeated(self):
         install = "idinstall 0 0 0 1 KEY=3"
         for again in [], [install]:
             with self.subTest(again), machine_with(PCI_FILE) as machine:
@@ -109,8 +109,8 @@ class Interruptions(unittest.TestCase):
                                   for path in files], ["notes", "boardset"])
 
 
-class Neighbours(unittest.TestCase):
-    def test_two_installations_share_nothing(self):
+class SimultaneousChanges(unittest.TestCase):
+    def test_two_installations_get_different_resources(self):
         for text, first, second in [
                 (PLAIN_FILE, INSTALL, INSTALL.replace("300-31f", "320-33f")),
                 (PCI_FILE, "idinstall 0 0 0 1 KEY=3", "idinstall 0 0 0 1 KEY=3")]:
@@ -123,7 +123,7 @@ class Neighbours(unittest.TestCase):
                 self.assertEqual(sorted("NOERROR" in reply for reply in replies), [False, True])
                 self.assertIn("already taken", "".join(replies))
 
-    def test_other_users_can_read_everything_and_lock_nothing(self):
+    def test_other_users_can_read_files_but_not_lock_them(self):
         with machine_with(PLAIN_FILE) as machine:
             machine.run_as_user("-t", commands=[INSTALL], wrapper=SUPERUSER, umask=0o077)
             modes = {}
@@ -153,7 +153,7 @@ class SystemsWithoutCommands(unittest.TestCase):
                 self.assertEqual(set(os.listdir(machine.path("etc/conf/mdevice.d"))) - {"odimem", "dlpi"},
                                  set())
 
-    def test_a_command_that_cannot_run_is_no_answer(self):
+    def test_a_command_that_cannot_run_is_reported(self):
         with machine_with(PCI_FILE) as machine:
             machine.add_pci_board("0000:00:03.0", 0x80861229, 0x020000)
             os.chmod(machine.path("etc/conf/bin/idcheck"), 0o644)

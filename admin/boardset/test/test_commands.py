@@ -50,7 +50,7 @@ class Replies(unittest.TestCase):
                 with self.subTest(line):
                     self.assertEqual(reply, expected or reply)
 
-    def test_people_get_columns(self):
+    def test_users_get_columns(self):
         with Machine() as machine:
             machine.add_driver("e3B", ISA_FILE)
             result = machine.run("-h", commands=["driver", "foo", "showbus 7", "tcl 1", "driver"])
@@ -104,7 +104,7 @@ class Replies(unittest.TestCase):
         os.close(other_end)
         os.close(terminal)
 
-    def test_the_log_has_input_and_output(self):
+    def test_the_log_shows_input_and_output(self):
         with Machine() as machine:
             path = machine.path("log")
             machine.run("-q", "-l", path, commands=["count", f"loadfile {machine.write('x', 'BUS')}"])

@@ -58,9 +58,9 @@ class RejectedFiles(unittest.TestCase):
              ["no negative numbers ('-5') allowed in variable INT"]),
             (('INT="2 5 10"', "INT=5x"), "bad_number ", ["bad character 'x' in variable INT"]),
             (("300-31f", "300-"), "bad_number ", ["missing right hand side value for range in PORT"]),
-            (("300-31f 320-33F", "300"), "bad_number ", ["'300' in variable PORT is no range like 300-31f"]),
+            (("300-31f 320-33F", "300"), "bad_number ", ["'300' in variable PORT is not a range like 300-31f"]),
             (('PORT="300-31f 320-33F"', "PORT=300-31f\nMEM=d3fff-d0000"), "bad_number ",
-             ["'d3fff-d0000' in variable MEM is no range"]),
+             ["'d3fff-d0000' in variable MEM is not a range"]),
             (("DRIVER_NAME=e3B", "DRIVER_NAME=../e3B"), "bad_variable ", ["invalid DRIVER_NAME '../e3B'"]),
             (("TYPE=ODI", "TYPE=\33\0ODI \r"), "syntax ",
              ["Unexpected character '\\033' in line 7", "Unexpected character '\\0' in line 7",
@@ -88,7 +88,7 @@ class RejectedFiles(unittest.TestCase):
             os.remove(machine.path("etc/inst/nics/drivers/e3B/Driver.o"))
             self.assertIn("No DSP available for this driver", machine.run("-f", path).stderr)
 
-    def test_a_line_without_an_end(self):
+    def test_a_line_that_is_too_long(self):
         with Machine() as machine:
             path = machine.add_driver("e3B", "#$version 1\nNAME=" + "x" * 5120)
             result = machine.run("-f", path)
@@ -127,7 +127,7 @@ class AcceptedFiles(unittest.TestCase):
         self.assertTrue(unset.endswith("UNIT not set for index 0}"), unset)
         self.assertTrue(index.endswith("highest index allowed is 0}"), index)
 
-    def test_files_of_version_0_get_what_they_lack(self):
+    def test_files_of_version_0_get_defaults(self):
         with Machine() as machine:
             machine.add_driver("old", V0_FILE)
             machine.write("etc/inst/nics/drivers/old/Master", "old\n$interface odi 3.3\n")

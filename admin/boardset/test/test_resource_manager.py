@@ -59,7 +59,7 @@ class ResourceManager(unittest.TestCase):
             self.assertEqual([(row["BRDID"], row["UNIT"]) for row in rows(machine.ask("resmgr")[0])],
                              [("0x80867000", "7"), ("0x80861237", "-")])
 
-    def test_a_board_is_known_by_its_subsystem_too(self):
+    def test_a_board_is_also_found_by_its_subsystem(self):
         with Machine() as machine:
             machine.add_modules()
             machine.add_driver("p100", PCI_FILE)
@@ -102,12 +102,12 @@ class ResourceManager(unittest.TestCase):
         self.assertIn("/var/lib/boardset/resmgr, line 1 ", result.stdout)
         self.assertIn("couldn't read CM_BUSTYPES", result.stdout)
 
-    def test_no_number_of_buses_locks_anybody_out(self):
+    def test_a_wrong_number_of_buses_is_not_fatal(self):
         with Machine() as machine:
             machine.ask("resput RM_KEY BUSTYPES,n=4294967295")
             self.assertEqual(machine.ask("count"), ["NOERROR  { {BCFGCOUNT {0}} } "])
 
-    def test_readers_wait_for_nobody(self):
+    def test_readers_need_no_lock(self):
         with Machine() as machine:
             machine.ask("resput 2 UNIT=1")
             with open(machine.path("var/lib/boardset/resmgr.lock"), "w", encoding="utf-8") as lock:

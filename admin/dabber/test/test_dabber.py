@@ -119,12 +119,12 @@ class Dabber(FolderTest):
         # An address that is only checked differs.
         self.assertEqual(self.dabber(*script, "0x8", "ff"), (2, done + "0x00000008  00\n", ""))
 
-    def test_closed_output_does_not_end_in_the_file(self):
+    def test_output_is_never_written_to_the_file(self):
         self.write(DATA)
         result = run("dabber", self.path("file"), "0x0", "34", "=", "00", preexec_fn=lambda: os.close(1))
         self.assertEqual((result.returncode, self.read()), (0, b"\0" + DATA[1:]))
 
-    def test_one_difference_keeps_all_from_being_written(self):
+    def test_one_mismatch_prevents_all_changes(self):
         self.write(DATA + bytes(range(17)))
         words = [f"{i:02x}" for i in range(17)]
         self.assertEqual(

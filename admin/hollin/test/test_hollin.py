@@ -22,5 +22,5 @@ class Hollin(unittest.TestCase):
             result = run("hollin", *arguments)
             self.assertEqual((result.returncode, result.stderr), (1, message))
 
-    def test_status_is_the_command_s(self):
+    def test_exit_status_of_the_command(self):
         self.assertEqual(run("hollin", "sh", "-c", "exit 7").returncode, 7)

@@ -71,9 +71,9 @@ class Install(FolderTest):
                     self.assertEqual(self.read(f"d/{expected}"), "old")
                 shutil.rmtree(self.path("d"))
 
-    def test_a_failed_copy_costs_nothing(self):
+    def test_a_failed_copy_changes_nothing(self):
         self.write("old", "old")
-        # Reading it from the start fails.
+        # Reading this file from the start fails.
         unreadable = "/proc/self/mem"
         self.assertEqual(self.install("-b", unreadable, "old"), (1, f"{unreadable}: Input/output error\n"))
         # A size limit simulates a disk that becomes full during the copy.
@@ -83,7 +83,7 @@ class Install(FolderTest):
         self.assertEqual(self.read("old"), "old")
         self.assertEqual(sorted(os.listdir(self.folder)), ["new", "old"])
 
-    def test_file_in_a_closed_directory_is_written_anew(self):
+    def test_a_file_in_a_read_only_directory_is_overwritten(self):
         os.chmod(self.folder, 0o755)
         shutil.copy(program("install"), self.path("install"))
         os.mkdir(self.path("closed"))
@@ -133,8 +133,8 @@ class Install(FolderTest):
         self.assertEqual(set(os.listdir(self.path("d"))),
                          {"new", *(f"new.~{n}~" for n in range(1, 11))})
 
-    @unittest.skipUnless(os.geteuid() == 0, "only root has other users' directories to care for")
-    def test_a_link_of_another_user_leads_to_his_own_directories_only(self):
+    @unittest.skipUnless(os.geteuid() == 0, "needs root")
+    def test_links_of_other_users_lead_only_to_their_own_directories(self):
         for name in ["home", "home/own", "system", "system/d"]:
             os.mkdir(self.path(name), 0o700)
         for name in ["home", "home/own"]:
@@ -164,7 +164,7 @@ class Install(FolderTest):
         self.assertEqual(sorted(os.listdir(self.folder)), ["new", "slow"])
 
     @unittest.skipIf(cannot_mount, "nothing can be mounted here")
-    def test_a_full_disk_costs_nothing(self):
+    def test_a_full_disk_changes_nothing(self):
         # A file that is a mount point can only be written in place.
         script = """mount -t tmpfs -o size=64k tmpfs disk && echo old >disk/f &&
 head -c 40000 /dev/zero >disk/filler && mount --bind disk/f f && "$0" much f; cat f"""
@@ -176,8 +176,8 @@ head -c 40000 /dev/zero >disk/filler && mount --bind disk/f f && "$0" much f; ca
         self.assertTrue(result.stderr.endswith(b": f: No space left on device\n"), result.stderr)
         self.assertEqual(result.stdout, b"old\n")
 
-    def test_strip_gets_the_copy(self):
-        # Like the real strip may do, it replaces the file that it gets.
+    def test_strip_works_on_a_copy(self):
+        # Some versions of strip replace the file instead of changing it.
         self.write("strip", '#!/bin/sh\necho "$#" "$1" >arguments\n'
                             'echo stripped >"$1+"; mv "$1+" "$1"; exit 1\n')
         os.chmod(self.path("strip"), 0o755)
@@ -190,7 +190,7 @@ head -c 40000 /dev/zero >disk/filler && mount --bind disk/f f && "$0" much f; ca
                          (1, "cannot run strip\n"))
         self.assertEqual(self.mode("other"), 0o755)
 
-    @unittest.skipUnless(os.geteuid() == 0, "only root can give files away")
+    @unittest.skipUnless(os.geteuid() == 0, "needs root")
     def test_owner_and_group(self):
         self.assertEqual(self.install("-o", "0x11", "-g", "010", "new", "file"), (0, ""))
         status = os.stat(self.path("file"))
@@ -216,7 +216,7 @@ head -c 40000 /dev/zero >disk/filler && mount --bind disk/f f && "$0" much f; ca
                 self.assertEqual(self.install(*arguments), (1, message))
         self.assertEqual(sorted(os.listdir(self.folder)), ["d", "new"])
 
-    def test_names_give_terminals_no_commands(self):
+    def test_control_characters_are_escaped_on_terminals(self):
         terminal, errors = pty.openpty()
         subprocess.run([program("install"), "a\x1b]2;x\a", "b"], cwd=self.folder, stderr=errors)
         self.assertIn(b"install: a^[]2;x^G: No such file", os.read(terminal, 1000))

@@ -70,14 +70,14 @@ struct descriptor_closer {
     }
 };
 
-class picture {
+class image_builder {
 public:
-    explicit picture(std::vector<char>& storage)
+    explicit image_builder(std::vector<char>& storage)
         : memory(storage), fixed(lay_out_fixed_records(memory)), streams(memory, paths)
     {
     }
 
-    void take(std::span<const int> process_ids);
+    void build(std::span<const int> process_ids);
 
 private:
     kernel_memory memory;
@@ -104,11 +104,11 @@ private:
     address linked_file(int process, const char* name);
     address make_vnode(const std::string& path, const struct statx& status, int process,
                        const std::string& descriptor, std::uint32_t mode);
-    void put_in_front(kernel::vnode& file, std::uint64_t number);
+    void add_real_vnode(kernel::vnode& file, std::uint64_t number);
     address process_entry(const mounted& mount, const std::string& path);
 };
 
-void picture::take(std::span<const int> process_ids)
+void image_builder::build(std::span<const int> process_ids)
 {
     std::vector<int> found(process_ids.begin(), process_ids.end());
     if (found.empty()) {
@@ -136,7 +136,7 @@ void picture::take(std::span<const int> process_ids)
     records.ncsize = names.size();
 }
 
-void picture::link_process(kernel::proc process)
+void image_builder::link_process(kernel::proc process)
 {
     const address place = memory.put(process);
     if (last_process)
@@ -160,14 +160,14 @@ static void complete_command(int process, std::string& command)
 }
 
 // The command is in parentheses, and can contain parentheses itself.
-static std::string_view behind_command(std::string_view text)
+static std::string_view after_command(std::string_view text)
 {
     return text.substr(text.rfind(')') + 1);
 }
 
 static bool has_ended(std::string_view text)
 {
-    const std::string_view rest = behind_command(text);
+    const std::string_view rest = after_command(text);
     return rest.starts_with(" Z") || rest.starts_with(" X");
 }
 
@@ -200,7 +200,7 @@ static void go_to_living_thread(descriptor_closer& process, std::string& text)
     text = other;
 }
 
-void picture::add_process(int id)
+void image_builder::add_process(int id)
 {
     const std::string path = "/proc/" + std::to_string(id);
     descriptor_closer process{open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)};
@@ -215,7 +215,7 @@ void picture::add_process(int id)
     if (has_ended(text))
         go_to_living_thread(process, text);
 
-    std::string_view rest = behind_command(text);
+    std::string_view rest = after_command(text);
     std::string_view fields[21];
     for (std::string_view& field : fields)
         field = next_part(rest, ' ');
@@ -256,7 +256,7 @@ void picture::add_process(int id)
 }
 
 // The program itself comes first, then each mapped file once.
-address picture::space_of(int process, std::string_view size)
+address image_builder::space_of(int process, std::string_view size)
 {
     kernel::as space{number_in(size), 0, 0};
     address last = 0;
@@ -290,8 +290,8 @@ address picture::space_of(int process, std::string_view size)
             char link[64];
             std::snprintf(link, sizeof link, "map_files/%lx-%lx", start, number_in(range, 16));
             struct statx status {};
-            if (!status_at_hand(process, link, status) &&
-                !(path_status_at_hand(path.c_str(), status) && status.stx_ino == number)) {
+            if (!cached_status(process, link, status) &&
+                !(cached_path_status(path.c_str(), status) && status.stx_ino == number)) {
                 status = {};
                 status.stx_mode = S_IFREG;
                 status.stx_ino = number;
@@ -307,7 +307,7 @@ address picture::space_of(int process, std::string_view size)
     return space.segments ? memory.put(space) : 0;
 }
 
-void picture::add_segment(address vnode, kernel::as& space, address& last)
+void image_builder::add_segment(address vnode, kernel::as& space, address& last)
 {
     const address data = memory.put(kernel::segvn_data{vnode, 1});
     const address operations = fixed + offsetof(fixed_records, segvn_ops);
@@ -316,7 +316,7 @@ void picture::add_segment(address vnode, kernel::as& space, address& last)
     last = segment;
 }
 
-void picture::add_descriptors(int process, int process_id, kernel::proc& record)
+void image_builder::add_descriptors(int process, int process_id, kernel::proc& record)
 {
     const int directory = openat(process, "fd", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     const descriptor_closer information{openat(process, "fdinfo", O_PATH | O_CLOEXEC)};
@@ -341,8 +341,8 @@ void picture::add_descriptors(int process, int process_id, kernel::proc& record)
     }
 }
 
-address picture::file_of(int descriptors, int information, const char* name, int process,
-                         int process_id)
+address image_builder::file_of(int descriptors, int information, const char* name, int process,
+                               int process_id)
 {
     std::string path;
     if (!read_link(descriptors, name, path))
@@ -364,7 +364,7 @@ address picture::file_of(int descriptors, int information, const char* name, int
         locks = text.substr(std::min(text.find("\nlock:"), text.size() - 1) + 1);
     }
     struct statx status {};
-    if (!status_at_hand(descriptors, name, status)) {
+    if (!cached_status(descriptors, name, status)) {
         // The file's status is unavailable, but its path is known.
         status.stx_mask = mount_id ? STATX_MNT_ID : 0;
         status.stx_mnt_id = mount_id;
@@ -376,7 +376,7 @@ address picture::file_of(int descriptors, int information, const char* name, int
 }
 
 // Each line: "lock:", index, kind, ADVISORY, type, owner, device and inode, start, end.
-void picture::add_locks(address vnode, std::string_view information, int process_id)
+void image_builder::add_locks(address vnode, std::string_view information, int process_id)
 {
     while (information.starts_with("lock:\t")) {
         std::string_view line = next_part(information, '\n');
@@ -397,11 +397,11 @@ void picture::add_locks(address vnode, std::string_view information, int process
 }
 
 // Returns the node for a link in a process's directory, or 0 if the link can't be read.
-address picture::linked_file(int process, const char* name)
+address image_builder::linked_file(int process, const char* name)
 {
     std::string path;
     struct statx status {};
-    if (!read_link(process, name, path) || !status_at_hand(process, name, status))
+    if (!read_link(process, name, path) || !cached_status(process, name, status))
         return 0;
     return make_vnode(path, status, process, name, 0);
 }
@@ -426,8 +426,8 @@ static int type_of(const struct statx& status)
     }
 }
 
-// For devices and named pipes, the vnode describes the device and refers to its file's vnode.
-void picture::put_in_front(kernel::vnode& file, std::uint64_t number)
+// For devices and named pipes, the vnode refers to a copy of itself that has the file's inode.
+void image_builder::add_real_vnode(kernel::vnode& file, std::uint64_t number)
 {
     if (file.type == kernel::VCHR)
         file.data = memory.put(kernel::snode{memory.put(file), 0});
@@ -440,11 +440,11 @@ static bool is_deleted(const std::string& path, const struct statx& file)
 {
     struct statx found {};
     return path.ends_with(" (deleted)") &&
-           !(path_status_at_hand(path.c_str(), found) && found.stx_ino == file.stx_ino);
+           !(cached_path_status(path.c_str(), found) && found.stx_ino == file.stx_ino);
 }
 
-address picture::make_vnode(const std::string& path, const struct statx& status, int process,
-                            const std::string& descriptor, std::uint32_t mode)
+address image_builder::make_vnode(const std::string& path, const struct statx& status, int process,
+                                  const std::string& descriptor, std::uint32_t mode)
 {
     const std::uint32_t device = kernel::device_number(status.stx_dev_major, status.stx_dev_minor);
     std::string key = path;
@@ -478,7 +478,7 @@ address picture::make_vnode(const std::string& path, const struct statx& status,
         const bool is_disk = vnode.type == kernel::VBLK;
         vnode.data = memory.put(
             kernel::inode{status.stx_ino, status.stx_size, is_disk ? vnode.raw_device : device, 0});
-        put_in_front(vnode, status.stx_ino);
+        add_real_vnode(vnode, status.stx_ino);
     }
     const address place = memory.put(vnode);
     nodes[key] = place;
@@ -488,7 +488,7 @@ address picture::make_vnode(const std::string& path, const struct statx& status,
 }
 
 // Returns a node for a process's directory in /proc; 0 for other paths and ended processes.
-address picture::process_entry(const mounted& mount, const std::string& path)
+address image_builder::process_entry(const mounted& mount, const std::string& path)
 {
     const std::size_t slash = path.rfind('/');
     const std::string_view name = std::string_view(path).substr(slash + 1);
@@ -498,7 +498,7 @@ address picture::process_entry(const mounted& mount, const std::string& path)
     std::string stat;
     if (!read_file(AT_FDCWD, (path + "/stat").c_str(), stat))
         return 0;
-    std::string_view rest = behind_command(stat);
+    std::string_view rest = after_command(stat);
     for (int skipped = 0; skipped < 20; skipped++)
         next_part(rest, ' ');
     kernel::proc process{};
@@ -521,7 +521,7 @@ kernel_image::kernel_image()
 
 void kernel_image::refresh(std::span<const int> process_ids)
 {
-    picture(memory).take(process_ids);
+    image_builder(memory).build(process_ids);
 }
 
 int kernel_image::read(address from, void* to, std::size_t length) const

@@ -7,5 +7,5 @@
 #include <unordered_map>
 
 // Gets the names by inode number, for this process's network namespace. Returns false if the kernel
-// does not answer. "@" replaces NUL, with which names without a file begin.
+// does not answer. Names without a file begin with NUL, which becomes "@".
 bool ask_for_local_sockets(std::unordered_map<std::uint64_t, std::string>& names);

@@ -27,7 +27,7 @@ const mounted& mounted_paths::mount_of(const struct statx& status, int process)
     if (is_unknown) {
         // After chroot, the root directory may not be a mount point.
         struct statx root {};
-        const bool is_root = status_at_hand(AT_FDCWD, "/", root) && root.stx_mask & STATX_MNT_ID &&
+        const bool is_root = cached_status(AT_FDCWD, "/", root) && root.stx_mask & STATX_MNT_ID &&
                              static_cast<std::int64_t>(root.stx_mnt_id) == id;
         place->second.facts.id = static_cast<int>(id);
         place->second.facts.directory = is_root ? "/" : "";

@@ -11,18 +11,18 @@
 #include <unordered_set>
 #include <vector>
 
-// A mounted file system with its kernel records. In /proc, only processes use process_vfs.
+// A mounted file system with its kernel records.
 struct mounted {
     mount_point facts{};
     kernel::address vfs = 0;
-    kernel::address process_vfs = 0;
+    kernel::address process_vfs = 0; // for the directories of processes in /proc
 };
 
 class mounted_paths {
 public:
     explicit mounted_paths(kernel_memory& memory) : memory(memory) {}
 
-    // The mount through which a process reached a file, in whichever namespace.
+    // Returns the mount through which a process uses a file.
     const mounted& mount_of(const struct statx& status, int process);
 
     // Adds a path to the name cache, component by component up to the mount point.

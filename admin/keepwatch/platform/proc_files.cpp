@@ -69,13 +69,13 @@ std::uint64_t number_in(std::string_view text, int base)
     return number;
 }
 
-bool status_at_hand(int directory, const char* name, struct statx& status)
+bool cached_status(int directory, const char* name, struct statx& status)
 {
     return statx(directory, name, AT_STATX_DONT_SYNC | AT_NO_AUTOMOUNT | AT_EMPTY_PATH,
                  STATX_BASIC_STATS | STATX_MNT_ID, &status) == 0;
 }
 
-bool path_status_at_hand(const char* path, struct statx& status)
+bool cached_path_status(const char* path, struct statx& status)
 {
     open_how how{};
     how.flags = O_PATH | O_CLOEXEC;
@@ -83,7 +83,7 @@ bool path_status_at_hand(const char* path, struct statx& status)
     const int file = syscall(SYS_openat2, AT_FDCWD, path, &how, sizeof how);
     if (file < 0)
         return false;
-    const bool known = status_at_hand(file, "", status);
+    const bool known = cached_status(file, "", status);
     close(file);
     return known;
 }
@@ -169,7 +169,8 @@ void socket_table::load(int process_directory)
     };
     for (const auto& table : tables)
         load_internet(process_directory, table.file, table.driver);
-    if (name_spaces.size() > 1 || !load_answers()) // the answers cover only this process's own
+    if (name_spaces.size() > 1 ||
+        !load_local_from_kernel()) // the kernel answers only for this process's namespace
         load_local(process_directory);
 }
 
@@ -214,7 +215,7 @@ void socket_table::load_internet(int process_directory, const char* name, const 
     }
 }
 
-bool socket_table::load_answers()
+bool socket_table::load_local_from_kernel()
 {
     std::unordered_map<std::uint64_t, std::string> names;
     if (!ask_for_local_sockets(names))

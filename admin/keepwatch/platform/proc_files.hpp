@@ -27,11 +27,11 @@ std::string_view next_part(std::string_view& text, char separator);
 // Parses the number at the start of text; 0 if there is none.
 std::uint64_t number_in(std::string_view text, int base = 10);
 
-// Gets a file's status as far as it is known without asking a file server.
-bool status_at_hand(int directory, const char* name, struct statx& status);
+// Gets a file's status without asking a file server, so it may be out of date.
+bool cached_status(int directory, const char* name, struct statx& status);
 
 // The same for a path; fails if the lookup would have to wait.
-bool path_status_at_hand(const char* path, struct statx& status);
+bool cached_path_status(const char* path, struct statx& status);
 
 struct mount_point {
     int id;
@@ -56,8 +56,8 @@ struct socket_facts {
     std::uint16_t local_port = 0;
     std::uint16_t foreign_port = 0;
     std::uint32_t bytes_to_send = 0;
-    std::string path{}; // of a local-domain socket
-    bool is_certain = true;
+    std::string path{};     // of a local-domain socket
+    bool is_certain = true; // the path is the kernel's answer, not a line of /proc/net/unix
 };
 
 // Sockets by inode number. The tables of a network namespace are read when first needed. Names of
@@ -74,5 +74,5 @@ private:
     void load(int process_directory);
     void load_internet(int process_directory, const char* name, const char* driver);
     void load_local(int process_directory);
-    bool load_answers();
+    bool load_local_from_kernel();
 };

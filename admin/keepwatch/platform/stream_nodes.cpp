@@ -117,7 +117,7 @@ address stream_nodes::local_socket(const std::string& path, const struct statx& 
         struct statx file {};
         if (path[0] == '/' && stat("/proc/self/ns/mnt", &ours) == 0 &&
             fstatat(process, "ns/mnt", &theirs, 0) == 0 && ours.st_ino == theirs.st_ino &&
-            path_status_at_hand(path.c_str(), file) && S_ISSOCK(file.stx_mode)) {
+            cached_path_status(path.c_str(), file) && S_ISSOCK(file.stx_mode)) {
             socket.number = file.stx_ino;
             socket.device = kernel::device_number(file.stx_dev_major, file.stx_dev_minor);
             vfs = paths.mount_of(file, process).vfs;

@@ -1,4 +1,4 @@
-// Makes nodes for what is no file of a file system: pipes, sockets, and other streams.
+// Makes vnodes for objects that are in no file system: pipes, sockets and other streams.
 
 #pragma once
 

@@ -209,7 +209,7 @@ TEST(saved_memory, shows_every_kind_of_file)
     }
 }
 
-TEST(saved_memory, tells_partial_paths_from_full_ones)
+TEST(saved_memory, shows_whether_paths_are_complete)
 {
     saved_memory memory;
     vnode root{root_of_file_system, VDIR, memory.file_system(ufs), 0, 0, 0, 0};
@@ -248,7 +248,7 @@ TEST(saved_memory, tells_partial_paths_from_full_ones)
     EXPECT_EQ(places, (std::vector<std::string>{"/disk/dir/file", "/disk -- lost", "/disk"}));
 }
 
-TEST(saved_memory, long_numbers_stay_whole_and_apart)
+TEST(saved_memory, long_numbers_are_not_cut_or_joined)
 {
     saved_memory memory;
     const address inode = memory.put(kernel::inode{12, 34, disk, 0});

@@ -74,7 +74,7 @@ at(34, socket.socket(socket.AF_NETLINK, socket.SOCK_RAW))
 at(35, open("gone", "w")); os.unlink("gone")
 at(36, open("/proc/meminfo"))
 at(37, os.open("/proc/" + str(os.getppid()), os.O_RDONLY))
-import ctypes  # only root may have such a table; the kernel tells of its locked memory
+import ctypes  # a BPF map, if this user may create one: its fdinfo has a line "memlock:"
 table = ctypes.CDLL(None).syscall(321, 0, (ctypes.c_uint * 32)(2, 4, 4, 1), 128)
 if table >= 0: at(41, table)
 at(1234, open("regular"))
@@ -286,7 +286,7 @@ f = open({name!r}, "w")""")
         self.assertIn(b"codd\np2\0", exact.stdout)
         self.assertIn(b"/" + name + b"\0", exact.stdout)
 
-    def test_names_of_sockets_cannot_forge_others(self):
+    def test_names_of_sockets_cannot_forge_other_sockets(self):
         victim = self.hold('s = socket.socket(socket.AF_UNIX); s.bind(os.path.abspath("real"))')
         number = os.stat(f"/proc/{victim}/fd/3").st_ino
         forger = self.hold(f"""
@@ -300,7 +300,7 @@ for i, one in enumerate(kept): one.bind(name + "/f" + str(i))""")
         self.assertIn(self.path("real"), keepwatch("-a", "-p", victim, "-U")[0][1])
         self.assertIn(f"x^J0: 2 0 1 1 1 {number} /f0", keepwatch("-a", "-p", forger, "-U", "-d", 3)[0][1])
 
-    def test_a_lost_listing_is_a_failure(self):
+    def test_failed_output_is_an_error(self):
         for repeated in [], ["-r", "1"]:
             with open("/dev/full", "w") as full:
                 result = subprocess.run([program("keepwatch"), "-D", "i", *repeated, "-p", str(os.getpid())],
@@ -358,7 +358,7 @@ by commas and separate ranges by dashes.
                 self.assertEqual((result.returncode, result.stdout), (1, b""))
                 self.assertEqual(result.stderr.decode().splitlines()[0], "keepwatch: " + message)
 
-    def test_a_value_left_out_is_the_next_option(self):
+    def test_an_optional_value_can_be_left_out(self):
         pid = self.hold("")
         lines, result = keepwatch("-F", "-p", pid)
         self.assertEqual((result.returncode, lines[0]), (0, f"p{pid}"))
@@ -366,7 +366,7 @@ by commas and separate ranges by dashes.
 
 
 class DeviceCache(Case):
-    def test_the_file_is_written_checked_and_mended(self):
+    def test_the_file_is_written_checked_and_repaired(self):
         cache = self.path("cache")
 
         def run_listing(mode):
@@ -441,7 +441,7 @@ class MountedFileSystems(Case):
         self.assertEqual(result.stderr, "")
         return result.stdout.splitlines()
 
-    def test_all_that_keeps_a_file_system_busy(self):
+    def test_everything_that_keeps_a_file_system_busy(self):
         self.write("hold.py", """
 import os, socket, subprocess, sys
 file = open("usb/file", "w")
@@ -481,7 +481,7 @@ long=$(printf %0200d 0); mkdir -p /dev/shm/$long/$long/$long
 "$0" -D i -a -p $$ -d 0 -Fn 2>&1 </dev/null""")
         self.assertEqual(lines, ["keepwatch: /dev entry name too long: " + "0" * 200, lines[1], "n/dev/null"])
 
-    def test_users_without_a_name_are_shown_by_number(self):
+    def test_users_without_a_name_are_shown_as_numbers(self):
         lines = self.run_inside("""
 exec unshare --map-user=4123456789 sh -c '"$0" -w -D i -a -u 4123456789 -p $$ -d cwd -Fu' "$0\"""")
         self.assertEqual(lines[1], "u4123456789")
@@ -498,7 +498,7 @@ exec 5<all/file
             self.skipTest("no right to mount an overlay")
         self.assertEqual(lines[2:], ["f5"])
 
-    def test_a_root_that_is_no_mount_point(self):
+    def test_a_root_that_is_not_a_mount_point(self):
         folders = " ".join(name for name in ["usr", "lib", "lib64", "proc", "dev"]
                            if os.path.isdir("/" + name))
         lines = self.run_inside(f"""
@@ -512,7 +512,7 @@ exit  # this shell stays, and sees the same mounts from another root""")
 
 
 class HungFileSystem(Case):
-    def test_a_call_costs_no_more_than_the_limit(self):
+    def test_a_call_ends_at_the_time_limit(self):
         # A file system whose server never answers, visible only to this test.
         code = f"""
 import ctypes, os, subprocess, sys, time
