@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <cstdlib>
 #include <string>
 
 inline std::string as_text(const std::string& text)
@@ -17,15 +16,10 @@ inline std::string as_text(int number)
     return std::to_string(number);
 }
 
-// Six decimals, or more if that is needed to read the same number again.
+// Six decimals.
 inline std::string as_text(double number)
 {
-    char text[700];
-    int decimals = 6;
-    do
-        std::snprintf(text, sizeof text, "%.*f", decimals, number);
-    while (std::isfinite(number) && std::strtod(text, nullptr) != number && ++decimals < 350);
-    return text;
+    return std::to_string(number);
 }
 
 // Six decimals, or more if that is needed to distinguish neighbouring pixels.

@@ -16,6 +16,22 @@
 
 // ---- The state
 
+template <class Other> const Other& exact(const Other& other)
+{
+    return other;
+}
+
+// Six decimals, or more if that is needed to read the same number again.
+static std::string exact(double number)
+{
+    char text[700];
+    int decimals = 6;
+    do
+        std::snprintf(text, sizeof text, "%.*f", decimals, number);
+    while (std::isfinite(number) && std::strtod(text, nullptr) != number && ++decimals < 350);
+    return text;
+}
+
 static void write_entries(FILE* file, const int* entries, int count)
 {
     for (int i = 0; i < count; ++i)
@@ -26,7 +42,9 @@ static void write_entries(FILE* file, const int* entries, int count)
 static void write_head(FILE* file, int x, int y)
 {
     const rectangle& s = shown;
-    const auto write = [file](const auto&... parts) { std::fputs(joined(parts...).c_str(), file); };
+    const auto write = [file](const auto&... parts) {
+        std::fputs(joined(exact(parts)...).c_str(), file);
+    };
     write("# width=", width, " height=", height, " \n");
     write("# settle=", settle, " dwell=", dwell, " start_x=", start_x, " \n");
     write("# min_a=", s.min_a, " a_rng=", s.a_range, " max_a=", s.max_a(), " \n");

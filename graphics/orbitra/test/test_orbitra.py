@@ -82,7 +82,7 @@ class OnDisplay(FolderTest):
 
     def test_saved_pictures_are_the_same_on_all_displays(self):
         # Bounded orbits of the quadratic map, row by row: those of 0 and of everything near it.
-        options = ["-0", "-T", "14", "-8", "0", "-A", "-1", "-B", "0", "-W", "24", "-H", "16", "-9", "4",
+        options = ["-0", "-T", "14", "-8", "0", "-A", "-1", "-B", "0.0000001", "-W", "24", "-H", "16", "-9", "4",
                    "-o", self.saved]
         pictures = []
         for depth in (8, 16, 24):
