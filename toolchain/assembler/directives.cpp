@@ -289,7 +289,7 @@ static void s_include(int)
             break;
         }
     }
-    spare_sources({path});
+    check_sources({path});
     input_scrub_include_file(path.c_str(), input_line_pointer);
     read_next_buffer();
 }

@@ -16,8 +16,8 @@ void do_org(segT segment, const expressionS* target, int fill);
 
 // Data.
 void cons(int size);
-void warn_if_truncated(offsetT number,
-                       int size); // if NUMBER fits into SIZE bytes neither signed nor unsigned
+// Warns if NUMBER does not fit into SIZE bytes, neither signed nor unsigned.
+void warn_if_truncated(offsetT number, int size);
 void emit_expr(expressionS* value, int size);
 void float_cons(int type);
 void stringer(int zero);

@@ -20,8 +20,8 @@ struct fixS {
     const char* fx_file;
 };
 
-// A warning: a jump to a number or a difference uses it as the distance.
-constexpr char target_is_distance[] = "target taken for a distance, not for an address";
+// A warning for jumps to a number or a difference.
+constexpr char target_is_distance[] = "target is used as a distance, not as an address";
 
 extern int n_fixups;
 extern bool frags_chained; // each section's chains have been joined: fixups go to the section

@@ -104,7 +104,7 @@ char* input_scrub_include_file(const char* name, char* position)
 {
     auto is_file = [](const input_save& input) { return input.sb_index < 0; };
     if (std::count_if(suspended.begin(), suspended.end(), is_file) >= max_include_nest)
-        koda_fatal("files included too deeply");
+        koda_fatal("include files nested too deeply");
     push(position);
     grow_buffer(input_file_buffer_size);
     return input_scrub_new_file(name);

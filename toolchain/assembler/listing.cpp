@@ -131,10 +131,10 @@ static list_info_struct* entry_of(const char* file, unsigned line)
     if (entries.empty())
         for (list_info_struct* entry = head; entry; entry = entry->next)
             entries.try_emplace({entry->file->filename, entry->line}, entry);
-    auto behind = entries.upper_bound({file, line});
-    if (behind == entries.begin() || std::prev(behind)->first.first != file)
+    auto next = entries.upper_bound({file, line});
+    if (next == entries.begin() || std::prev(next)->first.first != file)
         return listing_tail;
-    return std::prev(behind)->second;
+    return std::prev(next)->second;
 }
 
 void listing_message(const char* file, unsigned line, const std::string& text)

@@ -71,7 +71,7 @@ void s_macro(int)
 void s_mexit(int)
 {
     if (macro_nest == 0) {
-        koda_bad("no macro or repetition to leave here");
+        koda_bad("no macro or repetition to exit");
         s_ignore(0);
         return;
     }

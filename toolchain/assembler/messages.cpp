@@ -106,16 +106,6 @@ void koda_bad_where(const char* file, unsigned line, const char* format, ...)
     va_end(arguments);
 }
 
-void koda_tsktsk(const char* format, ...)
-{
-    koda_show_where();
-    va_list arguments;
-    va_start(arguments, format);
-    vfprintf(stderr, format, arguments);
-    va_end(arguments);
-    fputc('\n', stderr);
-}
-
 void koda_perror(const char* format, const char* filename)
 {
     // Get the text first: it may depend on errno, which printing can change.

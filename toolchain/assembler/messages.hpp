@@ -12,9 +12,7 @@
 [[gnu::format(printf, 3, 4)]] void koda_bad_where(const char* file, unsigned line,
                                                   const char* format, ...);
 
-// These are not counted.
-[[gnu::format(printf, 1, 2)]] void koda_tsktsk(const char* format, ...);
-// FORMAT has a %s for the file name; the object library's error text follows.
+// Not counted. FORMAT has a %s for the file name; the object library's error text follows.
 [[gnu::format(printf, 1, 0)]] void koda_perror(const char* format, const char* filename);
 
 // These end the run with status 1.

@@ -10,6 +10,7 @@
 
 #include <cstring>
 #include <getopt.h>
+#include <legal_notice.hpp>
 #include <libiberty/libiberty.h>
 #include <target_names.hpp>
 #include <utility>
@@ -72,7 +73,7 @@ static void parse_defsym(const char* text)
     char* end;
     long value = strtol(equal + 1, &end, 0);
     if (*end)
-        koda_fatal("bad defsym; `%s' is no number", equal + 1);
+        koda_fatal("bad defsym; `%s' is not a number", equal + 1);
     if (value < INT32_MIN || value > UINT32_MAX)
         koda_fatal("bad defsym; `%s' has more than 32 bits", equal + 1);
     defsym_list.push_back({std::string(text, equal), offsetT(uint32_t(value))});
@@ -81,7 +82,7 @@ static void parse_defsym(const char* text)
 static void set_output(const char* name)
 {
     if (name[0] == '-' && name[1])
-        koda_fatal("no file name behind -o, but `%s'", name);
+        koda_fatal("no file name after -o, but `%s'", name);
     out_file_name = name;
 }
 
@@ -96,13 +97,8 @@ void print_version_id()
 
 static void print_version(const char*)
 {
-    printf(
-        "Norvik assembler %s\n"
-        "Copyright 2026 the Norvik developers\n"
-        "This program is free software; you may redistribute it under the terms of its licence.\n"
-        "This program has absolutely no warranty.\n"
-        "This assembler was configured for a target of `%s'.\n",
-        KODA_VERSION, target_alias);
+    printf("Norvik assembler %s\n%sThis assembler was configured for a target of `%s'.\n",
+           KODA_VERSION, legal_notice, target_alias);
     xexit(0);
 }
 

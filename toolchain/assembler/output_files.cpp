@@ -1,5 +1,5 @@
-// The object stays in memory until it is complete, since the source may include a file of the same
-// name. A failed run removes that file, even if it is older.
+// The object stays in memory until it is complete, since the source may include the file that it
+// would replace. A failed run removes an old output.
 #include "output_files.hpp"
 
 #include "messages.hpp"
@@ -27,7 +27,7 @@ static void remove_stale_output()
         remove_output(out_file_name);
 }
 
-void spare_sources(const std::vector<std::string>& files)
+void check_sources(const std::vector<std::string>& files)
 {
     for (const char* output : {out_file_name, listing_file_name})
         if (std::string input = output ? overwritten_input(output, files) : ""; !input.empty()) {
@@ -38,9 +38,9 @@ void spare_sources(const std::vector<std::string>& files)
 
 void check_outputs(const std::vector<std::string>& sources)
 {
-    spare_sources(sources.empty() ? std::vector<std::string>{""} : sources); // the standard input
+    check_sources(sources.empty() ? std::vector<std::string>{""} : sources); // the standard input
     if (holds_source(out_file_name))
-        koda_fatal("the object would overwrite the text `%s'", out_file_name);
+        koda_fatal("the object would overwrite the text file `%s'", out_file_name);
     std::error_code problem;
     auto place = [&](const char* name) {
         return std::filesystem::weakly_canonical(std::filesystem::absolute(name, problem), problem);
@@ -76,7 +76,7 @@ void output_file_close()
     if (!bfd_close(std::exchange(stdoutput, nullptr)))
         cannot("FATAL: Can't close %s\n");
     bfd_set_error(bfd_error_system_call);
-    int descriptor = create_output(out_file_name, O_WRONLY); // hard links to an old file keep it
+    int descriptor = create_output(out_file_name, O_WRONLY);
     FILE* file = descriptor < 0 ? nullptr : fdopen(descriptor, "w");
     if (!file)
         cannot("FATAL: Can't create %s");

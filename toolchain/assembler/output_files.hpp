@@ -6,7 +6,7 @@
 
 // These end the run if an output would overwrite a source.
 void check_outputs(const std::vector<std::string>& sources); // those of the command line
-void spare_sources(const std::vector<std::string>& files);   // included ones, before they are read
+void check_sources(const std::vector<std::string>& files);   // included ones, before they are read
 
 void output_file_create(); // makes `stdoutput', in memory
 void output_file_close();  // writes it to `out_file_name`

@@ -27,13 +27,13 @@ static std::array<byte_class, 256> lex;
 
 enum scrub_state {
     line_start = 0,
-    behind_white = 1,     // after leading white space or a label's colon
+    after_white = 1,      // after leading white space or a label's colon
     operation = 2,        // in the first word after leading white space
     between_operands = 3, // in the operands, between words
     in_string = 5,
     in_escape = 6,    // after a backslash in a string
     operand_word = 9, // in a word of the operands
-    behind_word = 10, // after such a word and white space, which is not written yet
+    after_word = 10,  // after such a word and white space, which is not written yet
     first_word = 11,  // in the first word of a line that starts without white space
 };
 
@@ -117,7 +117,7 @@ struct raw_input {
         }
         return end - from > 1 ? static_cast<unsigned char>(from[1]) : at_end;
     }
-    long lines_behind() const { return std::count(from, end, '\n'); }
+    long lines_left() const { return std::count(from, end, '\n'); }
 };
 
 constexpr char no_division[] = "`/' begins a comment here; koda has no division";
@@ -171,9 +171,9 @@ static bool skip_comment(raw_input& input)
         input.from = stop;
         if (newline) { // the caller handles it
             if (is_like_c && hides_statement(text))
-                warn_in_source(input.lines_behind(), "comments end with their line, not at `*/'");
+                warn_in_source(input.lines_left(), "comments end with their line, not at `*/'");
             if (may_divide && is_divisor(text))
-                warn_in_source(input.lines_behind(), no_division);
+                warn_in_source(input.lines_left(), no_division);
             return true;
         }
     }
@@ -203,7 +203,7 @@ static int escaped_character(raw_input& input)
     auto is_octal = [](int c) { return c >= '0' && c <= '7'; };
     if (!is_octal(byte)) {
         if (isalnum(byte)) // perhaps a macro parameter, which is replaced only later
-            warn_in_source(input.lines_behind(), "unknown escape in a character");
+            warn_in_source(input.lines_left(), "unknown escape in a character");
         return byte;
     }
     int value = byte - '0';
@@ -279,7 +279,7 @@ static char* scrub_white(raw_input& input, char* to)
         return to; // not a line
     if (now.state == line_start) {
         *to++ = ' ';
-        now.state = behind_white;
+        now.state = after_white;
     } else if (next_class == comment_byte || next_class == separator_byte) {
         // dropped
     } else if (now.state == operation || now.state == first_word) {
@@ -288,7 +288,7 @@ static char* scrub_white(raw_input& input, char* to)
             now.state = between_operands;
         }
     } else if (now.state == operand_word) {
-        now.state = behind_word;
+        now.state = after_word;
     }
     return to;
 }
@@ -306,7 +306,7 @@ static bool begins_word(raw_input& input)
 // Copies a run of bytes that belong to words or operators.
 static char* scrub_run(raw_input& input, char* to, char* to_end)
 {
-    if (now.state == behind_word) {
+    if (now.state == after_word) {
         now.state = between_operands;
         if (begins_word(input))
             *to++ = ' ';
@@ -320,7 +320,7 @@ static char* scrub_run(raw_input& input, char* to, char* to_end)
     input.from = stop;
     if (now.state == line_start)
         now.state = first_word;
-    else if (now.state == behind_white)
+    else if (now.state == after_white)
         now.state = operation;
     else if (now.state == between_operands || now.state == operand_word)
         now.state = ends_word ? operand_word : between_operands;
@@ -333,7 +333,7 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
     char* start = to;
     // Steps that do not know `to_end` write at most this many bytes.
     constexpr int most_at_once = 8;
-    const char* behind_run = nullptr;
+    const char* run_end = nullptr;
     char* to_end = to + size;
     while (to_end - to >= most_at_once) {
         if (now.state == in_string || now.state == in_escape) {
@@ -353,7 +353,7 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
         case other_byte:
         case symbol_byte:
             to = scrub_run(input, to, to_end);
-            behind_run = input.from;
+            run_end = input.from;
             break;
         case white_byte:
             to = scrub_white(input, to);
@@ -372,8 +372,8 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
             now.state = line_start;
             break;
         case comment_byte:
-            if (input.from == behind_run && looks_like_operator(to[-1], input))
-                warn_in_source(input.lines_behind(), no_division);
+            if (input.from == run_end && looks_like_operator(to[-1], input))
+                warn_in_source(input.lines_left(), no_division);
             if (!skip_comment(input)) {
                 warn_at_end_of_file("in comment; newline inserted");
                 *to++ = '\n';
@@ -383,14 +383,14 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
         case colon_byte:
             ++input.from;
             *to++ = ':';
-            if (now.state == operand_word || now.state == behind_word)
+            if (now.state == operand_word || now.state == after_word)
                 now.state = between_operands;
             else if (now.state != between_operands)
-                now.state = behind_white;
+                now.state = after_white;
             break;
         case string_quote:
         case character_quote:
-            if (now.state == behind_word) {
+            if (now.state == after_word) {
                 *to++ = ' ';
                 now.state = between_operands;
             }

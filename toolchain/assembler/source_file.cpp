@@ -95,9 +95,9 @@ static size_t input_file_get(const char** block)
     return size;
 }
 
-void warn_in_source(long lines_behind, const char* what)
+void warn_in_source(long lines_left, const char* what)
 {
-    koda_warn_where(current.file_name.c_str(), current.lines - unsigned(lines_behind) + 1, "%s",
+    koda_warn_where(current.file_name.c_str(), current.lines - unsigned(lines_left) + 1, "%s",
                     what);
 }
 

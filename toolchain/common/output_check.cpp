@@ -51,7 +51,7 @@ bool holds_object(const char* name)
     return beginning_of(name).find('\0') != std::string::npos;
 }
 
-// Also true if there is no such file. One check only: another run may be replacing the file.
+// Also true if there is no such file. Checks its type only once, since another run may replace it.
 static bool can_be_removed(const char* name)
 {
     using std::filesystem::file_type;
@@ -83,13 +83,13 @@ void remove_output_when_interrupted(const char* name)
     }
 }
 
-// The temporary name of the output; empty if the output is written in place.
-static std::string unnamed_output;
+// Of the output; empty if it is written in place.
+static std::string temporary_name;
 
 void remove_output(const char* name)
 {
-    if (!unnamed_output.empty())
-        unlink(unnamed_output.c_str());
+    if (!temporary_name.empty())
+        unlink(temporary_name.c_str());
     if (can_be_removed(name))
         unlink(name);
 }
@@ -99,28 +99,28 @@ int create_output(const char* name, int access)
     // Remove the old output first: the new one may need its disk space.
     if (can_be_removed(name) && (unlink(name) == 0 || errno == ENOENT)) {
         std::string unfinished = ".unfinished-" + std::to_string(std::random_device()());
-        unnamed_output = std::filesystem::path(name).replace_filename(unfinished).native();
-        remove_output_when_interrupted(unnamed_output.c_str());
-        int file = open(unnamed_output.c_str(), access | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        temporary_name = std::filesystem::path(name).replace_filename(unfinished).native();
+        remove_output_when_interrupted(temporary_name.c_str());
+        int file = open(temporary_name.c_str(), access | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
         if (file >= 0)
             return file;
-        unnamed_output.clear();
+        temporary_name.clear();
     }
     return open(name, access | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
 }
 
 bool name_output(const char* name, bool executable)
 {
-    if (unnamed_output.empty())
+    if (temporary_name.empty())
         return true;
     struct stat status;
-    if (executable && stat(unnamed_output.c_str(), &status) == 0) {
+    if (executable && stat(temporary_name.c_str(), &status) == 0) {
         mode_t mask = umask(0);
         umask(mask);
-        chmod(unnamed_output.c_str(), status.st_mode | (0111 & ~mask));
+        chmod(temporary_name.c_str(), status.st_mode | (0111 & ~mask));
     }
-    if (rename(unnamed_output.c_str(), name) != 0)
+    if (rename(temporary_name.c_str(), name) != 0)
         return false;
-    unnamed_output.clear();
+    temporary_name.clear();
     return true;
 }

@@ -84,15 +84,15 @@ static void record_needed()
             fatal("%P%F: failed to set dynamic section sizes: %E\n");
 }
 
-// In static programs, the library computes offsets of functions chosen at startup from .igot.plt,
-// but position-independent code uses offsets from the start of the global offset table. So remove
-// the words between the two, which only a dynamic linker needs.
+// In static programs, the library counts the offsets of indirect functions (ifuncs) from .igot.plt,
+// but position-independent code counts from the start of the global offset table. So remove the
+// words in between, which only a dynamic linker needs.
 static void drop_words_of_dynamic_linker()
 {
     for (const input_statement* entry : file_chain) {
-        const asection* chosen = bfd_get_section_by_name(entry->the_bfd, ".igot.plt");
+        const asection* indirect = bfd_get_section_by_name(entry->the_bfd, ".igot.plt");
         asection* table = bfd_get_section_by_name(entry->the_bfd, ".got.plt");
-        if (chosen && chosen->size && chosen->flags & SEC_LINKER_CREATED && table)
+        if (indirect && indirect->size && indirect->flags & SEC_LINKER_CREATED && table)
             table->size = 0;
     }
 }

@@ -422,17 +422,6 @@ addressT exp_get_vma(etree_type* tree, addressT fallback, const char* what, lang
     return result.value;
 }
 
-addressT exp_get_abs_int(etree_type* tree, addressT fallback, const char* what,
-                         lang_phase_type phase)
-{
-    if (!tree)
-        return fallback;
-    etree_value_type result = exp_fold_tree(tree, abs_output_section, phase, 0);
-    if (!result.valid)
-        fatal("%F%S non constant expression for %s\n", what);
-    return address_of(result);
-}
-
 static constexpr struct {
     int code;
     const char* text;

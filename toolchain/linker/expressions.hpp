@@ -64,8 +64,6 @@ extern output_section_statement* section_before_dot;
 
 // The value of a constant expression, or FALLBACK without a tree. An error message names WHAT.
 addressT exp_get_vma(etree_type* tree, addressT fallback, const char* what, lang_phase_type phase);
-addressT exp_get_abs_int(etree_type* tree, addressT fallback, const char* what,
-                         lang_phase_type phase);
 
 // Calls VISIT with TREE and all nodes below it.
 template <class F> void exp_for_each(etree_type* tree, F visit)

@@ -1,5 +1,5 @@
-// Records of .eh_frame have a number after their length. It is 0 in a record that several functions
-// share; in the record of a function, it is the distance back to the shared one.
+// .eh_frame has an FDE for each function, and CIEs with data that several FDEs share. Both begin with
+// their length. The next word is 0 in a CIE; in an FDE, it is the distance back to its CIE.
 #include "frames.hpp"
 
 #include "elf_library.hpp"
@@ -25,12 +25,12 @@ static void for_each_input(output_section_statement* os,
 // as in a kernel, .eh_frame stays unchanged.
 static bool has_unwinder()
 {
-    constexpr const char* signs[] = {
+    constexpr const char* functions[] = {
         "_Unwind_RaiseException",            // every unwinder for exceptions has this,
         "dl_iterate_phdr", "_dl_find_object" // and finds the frames by one of these
     };
     return bfd_get_section_by_name(state.output_bfd, ".dynamic") ||
-           std::any_of(std::begin(signs), std::end(signs), [](const char* name) {
+           std::any_of(std::begin(functions), std::end(functions), [](const char* name) {
                return bfd_link_hash_lookup(link_info.hash, name, false, false, false);
            });
 }
@@ -52,7 +52,7 @@ void drop_unused_frames()
     bool traditional = link_info.traditional_format;
     link_info.traditional_format = false; // with it, the library drops nothing
     if (bfd_elf_discard_info(state.output_bfd, &link_info) < 0)
-        fatal("%F%P: can not read the frames of functions: %E\n");
+        fatal("%F%P: can't read .eh_frame: %E\n");
     link_info.traditional_format = traditional;
     for (output_section_statement* os : output_sections)
         if (os->bfd_section)
@@ -68,8 +68,8 @@ static uint32_t word(const byte_list& bytes, size_t offset)
     return uint32_t(bfd_getl32(&bytes[offset]));
 }
 
-// Calls VISIT with the offset of each function's record. Returns false if a record is damaged.
-static bool for_each_function(const byte_list& bytes, const std::function<void(size_t)>& visit)
+// Calls VISIT with the offset of each FDE. Returns false if a record is damaged.
+static bool for_each_fde(const byte_list& bytes, const std::function<void(size_t)>& visit)
 {
     constexpr uint32_t shortest = 12;
     uint32_t length;
@@ -82,52 +82,54 @@ static bool for_each_function(const byte_list& bytes, const std::function<void(s
     return true;
 }
 
-// Encodings of addresses: the low four bits give the size, the high ones the base.
-constexpr int counted_from_here = 0x10, unknown_form = 0xff;
+// Encodings of addresses, as DWARF defines them: the low four bits give the size, the high ones what
+// the address is relative to.
+constexpr int absolute = 0x00, unsigned_word = 0x03, signed_word = 0x0b;
+constexpr int relative_to_field = 0x10, relative_to_table = 0x30, aligned = 0x50, omitted = 0xff;
 
-static bool takes_a_word(int form)
+static bool is_word(int encoding)
 {
-    constexpr int aligned = 0x50;
-    int kind = form & 0x0f;
-    return form != aligned && (kind == 0x00 || kind == 0x03 || kind == 0x0b);
+    int size = encoding & 0x0f;
+    return encoding != aligned &&
+           (size == absolute || size == unsigned_word || size == signed_word);
 }
 
-// The encoding of addresses in the function's record at FUNCTION, given by its shared record.
-static int address_form(const byte_list& bytes, size_t function)
+// The encoding of addresses in FDE, which its CIE gives. `omitted` if the CIE is not understood.
+static int address_encoding(const byte_list& bytes, size_t fde)
 {
-    size_t shared = function + 4 - word(bytes, function + 4);
-    if (shared >= function || word(bytes, shared + 4) != 0)
-        return unknown_form;
-    size_t p = shared + 8;
-    auto next = [&] { return p < function ? bytes[p++] : 0; };
+    size_t cie = fde + 4 - word(bytes, fde + 4);
+    if (cie >= fde || word(bytes, cie + 4) != 0)
+        return omitted;
+    size_t p = cie + 8;
+    auto next = [&] { return p < fde ? bytes[p++] : 0; };
     auto skip_number = [&] {
         while (next() & 0x80)
             ;
     };
     constexpr int last_known_version = 3;
     if (next() > last_known_version)
-        return unknown_form;
+        return omitted;
     std::string letters; // each describes a field after the numbers
     while (int letter = next())
         letters += char(letter);
     for (int n = 0; n < 3; ++n) // two factors and a register
         skip_number();
     if (letters.empty())
-        return 0;
+        return absolute;
     if (letters[0] != 'z')
-        return unknown_form;
+        return omitted;
     skip_number(); // the length of what follows
     for (char letter : letters.substr(1)) {
         if (letter == 'R')
             return next();
-        if (letter == 'P' && takes_a_word(next()))
+        if (letter == 'P' && is_word(next()))
             p += 4;
         else if (letter == 'L')
             next();
         else if (letter != 'S')
-            return unknown_form;
+            return omitted;
     }
-    return 0;
+    return absolute;
 }
 
 // ---- The list
@@ -139,15 +141,15 @@ asection* exception_table()
     return table;
 }
 
-// The number of function records in the inputs of OS, without dropped ones.
-static size_t count_frames(output_section_statement* os)
+// The number of FDEs in the inputs of OS, without dropped ones.
+static size_t count_fdes(output_section_statement* os)
 {
     size_t count = 0;
     for_each_input(os, [&count](asection* section) {
         byte_list bytes(section->rawsize ? section->rawsize : section->size);
         if (section->flags & SEC_HAS_CONTENTS && !bytes.empty() &&
             bfd_get_section_contents(section->owner, section, bytes.data(), 0, bytes.size()))
-            for_each_function(bytes, [&](size_t at) {
+            for_each_fde(bytes, [&](size_t at) {
                 count += _bfd_elf_section_offset(state.output_bfd, &link_info, section, at) !=
                          bfd_vma(-1);
             });
@@ -171,10 +173,6 @@ static void add_room(output_section_statement* os, addressT size)
     os->children.append(room);
 }
 
-// Encodings of the fields in the table.
-constexpr int distance_to_frames = 0x1b, number_of_functions = 0x03, distance_from_table = 0x3b;
-constexpr int nothing = 0xff;
-
 void add_exception_table()
 {
     static constexpr char name[] = ".eh_frame_hdr";
@@ -184,14 +182,16 @@ void add_exception_table()
         (frames->bfd_section->flags & (SEC_LOAD | SEC_EXCLUDE)) != SEC_LOAD ||
         lang_output_section_find(name))
         return;
-    size_t functions = count_frames(frames);
+    size_t functions = count_fdes(frames);
     add_data(frames, LONG, exp_intop(0)); // a length of 0 ends .eh_frame
 
     output_section_statement* os = make_output_section(name);
     os->unnamed = true;
     os->region = frames->region;
     constexpr int version = 1;
-    for (int byte : {version, distance_to_frames, nothing, nothing}) // no list yet
+    // The encodings of the address of .eh_frame, of the list's length and of its entries. There is no
+    // list yet.
+    for (int byte : {version, relative_to_field | signed_word, omitted, omitted})
         add_data(os, BYTE, exp_intop(addressT(byte)));
     add_data(os, LONG, exp_binop('-', exp_nameop(ADDR, frames->name), exp_nameop(NAME, ".")));
     add_room(os, addressT(4 + functions * 8));
@@ -208,7 +208,7 @@ namespace {
 
 struct function_frame {
     uint32_t start, length; // of the code
-    uint32_t record;
+    uint32_t fde;
 };
 
 } // namespace
@@ -231,16 +231,16 @@ static std::vector<function_frame> frames_in_order(const asection* section)
     byte_list bytes = written_contents(section);
     std::vector<function_frame> frames;
     bool all_known = true;
-    bool complete = for_each_function(bytes, [&](size_t at) {
-        int form = address_form(bytes, at);
-        all_known &= takes_a_word(form) && form <= (counted_from_here | 0x0f);
+    bool complete = for_each_fde(bytes, [&](size_t at) {
+        int encoding = address_encoding(bytes, at);
+        all_known &= is_word(encoding) && encoding <= (relative_to_field | 0x0f);
         uint32_t start = word(bytes, at + 8), length = word(bytes, at + 12);
         if (!start || !length) // its function was dropped, or has no code
             return;
-        auto record = uint32_t(section->vma + at);
-        if (form & counted_from_here)
-            start += record + 8;
-        frames.push_back({start, length, record});
+        auto fde = uint32_t(section->vma + at);
+        if (encoding & relative_to_field)
+            start += fde + 8;
+        frames.push_back({start, length, fde});
     });
     if (!complete || !all_known)
         return {};
@@ -255,21 +255,21 @@ static std::vector<function_frame> frames_in_order(const asection* section)
 
 void write_exception_table()
 {
-    constexpr size_t forms = 2, number = 8; // offsets in the table
+    constexpr size_t encodings = 2, count = 8; // offsets in the table
     if (!table)
         return;
     std::vector<function_frame> frames =
         frames_in_order(bfd_get_section_by_name(state.output_bfd, ".eh_frame"));
     byte_list list(4 + frames.size() * 8);
-    if (frames.empty() || number + list.size() > table->size)
+    if (frames.empty() || count + list.size() > table->size)
         return;
     bfd_putl32(frames.size(), list.data());
     for (size_t n = 0; n < frames.size(); ++n) {
         bfd_putl32(frames[n].start - table->vma, &list[4 + n * 8]);
-        bfd_putl32(frames[n].record - table->vma, &list[8 + n * 8]);
+        bfd_putl32(frames[n].fde - table->vma, &list[8 + n * 8]);
     }
-    constexpr bfd_byte with_list[] = {number_of_functions, distance_from_table};
-    if (!bfd_set_section_contents(state.output_bfd, table, list.data(), number, list.size()) ||
-        !bfd_set_section_contents(state.output_bfd, table, with_list, forms, sizeof with_list))
-        fatal("%F%P: can not write the list of frames: %E\n");
+    constexpr bfd_byte of_list[] = {unsigned_word, relative_to_table | signed_word};
+    if (!bfd_set_section_contents(state.output_bfd, table, list.data(), count, list.size()) ||
+        !bfd_set_section_contents(state.output_bfd, table, of_list, encodings, sizeof of_list))
+        fatal("%F%P: can't write .eh_frame_hdr: %E\n");
 }

@@ -3,8 +3,8 @@
 
 #include "tether.hpp"
 
-// If only one of several copies of a function was kept, removes the frames of the others, which
-// would make the unwinder believe that the function has no handlers.
+// Removes the frames of functions that were dropped as duplicates. The unwinder could find these
+// frames instead of the one that was kept, and miss the function's handlers.
 void drop_unused_frames();
 
 // Adds .eh_frame_hdr, by which the unwinder finds .eh_frame. Its list of all functions, sorted by

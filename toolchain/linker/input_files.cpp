@@ -14,24 +14,24 @@
 const char* current_target;
 
 // Opening the output would destroy an input that is the same file.
-static void spare_inputs(const char* output)
+static void check_inputs(const char* output)
 {
     std::vector<std::string> names;
     for (const input_statement* file : input_files)
         if (file->real && !file->is_archive)
             names.push_back(file->filename);
     if (std::string lost = overwritten_input(output, names); !lost.empty())
-        fatal("%P%F: input file `%s' is the output file too\n", lost.c_str());
+        fatal("%P%F: `%s' is both an input and the output\n", lost.c_str());
 }
 
 static bfd* open_output(const char* name)
 {
-    spare_inputs(name);
+    check_inputs(name);
     if (!output_target)
         output_target = current_target ? current_target : state.default_target;
     const bfd_target* target = bfd_find_target(output_target, nullptr);
     if (target && target->flavour == bfd_target_elf_flavour && holds_source(name))
-        fatal("%P%F: the output would overwrite the text `%s'\n", name);
+        fatal("%P%F: the output would overwrite the text file `%s'\n", name);
     if (!target)
         fatal("%P%F: target %s not found\n", output_target);
     bfd_set_error(bfd_error_system_call);
@@ -197,7 +197,8 @@ static void load_symbols(input_statement* entry, statement_list* place)
     }
     if (bfd_get_format(file) == bfd_object) {
         if (entry->just_syms_flag && file->flags & DYNAMIC)
-            fatal("%F%P: %B: a shared object has no place in memory that -R could tell\n", file);
+            fatal("%F%P: %B: -R needs fixed addresses, which a shared object does not have\n",
+                  file);
         if (entry->as_needed)
             bfd_elf_set_dyn_lib_class(file, DYN_AS_NEEDED);
         tetherlang_add_file(entry);
@@ -275,7 +276,7 @@ void open_input_bfds(statement_list& list, bool force)
     }
 }
 
-// Whether the input adds 64-bit code to a 32-bit ELF program, which cannot run it.
+// Whether the input adds 64-bit code, which cannot run in a 32-bit program.
 static bool breaks_output(const input_statement* entry)
 {
     bool has_64_bits = bfd_get_mach(entry->the_bfd) & (bfd_mach_x86_64 | bfd_mach_x64_32);
@@ -293,13 +294,13 @@ void lang_check()
     bfd* output = state.output_bfd;
     for (input_statement* entry : file_chain) {
         bfd* file = entry->the_bfd;
-        if (bfd_arch_get_compatible(file, output, false))
+        if (bfd_arch_get_compatible(file, output, false)) {
             bfd_merge_private_bfd_data(file, &link_info);
-        else {
-            einfo(
-                "%P: warning: %s architecture of input file `%B' is incompatible with %s output\n",
-                bfd_printable_name(file), file, bfd_printable_name(output));
-            config.make_executable &= !breaks_output(entry);
+            continue;
         }
+        einfo("%P: warning: %s architecture of input file `%B' is incompatible with %s output\n",
+              bfd_printable_name(file), file, bfd_printable_name(output));
+        if (breaks_output(entry))
+            config.make_executable = false;
     }
 }

@@ -100,15 +100,14 @@ static void check_relocs()
     }
 }
 
-// Reports sections that are loaded over each other: an error in a memory image, which has each byte
-// once; a warning in an ELF file if they also share run-time addresses. Overlays have different
-// load addresses, or a section type that keeps them out of this list.
+// Reports sections that are loaded over each other. In a memory image, one would overwrite the
+// other: an error. ELF files contain both: a warning, if they also share run-time addresses.
 static void check_load_addresses()
 {
-    bool apart = is_elf(state.output_bfd);
-    if (apart && relocatable_link())
+    bool elf = is_elf(state.output_bfd);
+    if (elf && relocatable_link())
         return;
-    flagword in_memory = SEC_LOAD | SEC_HAS_CONTENTS | (apart ? SEC_ALLOC : 0);
+    flagword in_memory = SEC_LOAD | SEC_HAS_CONTENTS | (elf ? SEC_ALLOC : 0);
     std::vector<const asection*> loaded;
     for (asection* section = state.output_bfd->sections; section; section = section->next)
         if ((section->flags & in_memory) == in_memory && section->size)
@@ -119,9 +118,9 @@ static void check_load_addresses()
         const asection *first = loaded[n - 1], *second = loaded[n];
         bool share_addresses =
             first->vma < second->vma + second->size && second->vma < first->vma + first->size;
-        if (second->lma < first->lma + first->size && (!apart || share_addresses))
-            einfo(apart ? "%P: warning: section %A is loaded over section %A, at 0x%v\n"
-                        : "%X%P: section %A is loaded over section %A, at 0x%v\n",
+        if (second->lma < first->lma + first->size && (!elf || share_addresses))
+            einfo(elf ? "%P: warning: section %A is loaded over section %A, at 0x%v\n"
+                      : "%X%P: section %A is loaded over section %A, at 0x%v\n",
                   second, first, second->lma);
     }
 }

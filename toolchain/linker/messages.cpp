@@ -133,8 +133,8 @@ private:
             add(" (%s)", which->filename);
     }
 
-    // The library searches by output address, but members of an overlay share addresses. Without
-    // output sections, it keeps the sections of an object apart.
+    // The library searches by output address, which members of an overlay share. So this removes
+    // the output sections during the search; the library then uses addresses in the object.
     static bool find_nearest_line(bfd* file, asection* section, asymbol** symbols, addressT offset,
                                   const char** source, const char** function, unsigned* line)
     {
@@ -265,9 +265,8 @@ asymbol** symbols_of(bfd* file, const char* failure)
     long count = bfd_canonicalize_symtab(file, symbols);
     if (count < 0)
         fatal(failure, file);
-    if (input) {
+    if (input)
         input->asymbols = symbols;
-    }
     return symbols;
 }
 

@@ -29,7 +29,8 @@ static addressT width_of(unsigned type)
     }
 }
 
-// Returns false if entries are missing. A damaged file may claim too many, so reads in pieces.
+// Calls VISIT with each entry of a table. Returns false if the file ends early. Reads in pieces,
+// since COUNT may be wrong and huge in a damaged file.
 template <typename Visitor>
 static bool for_each_entry(bfd* file, file_ptr position, size_t count, size_t size, Visitor visit)
 {
@@ -55,8 +56,8 @@ static void check_relocations(bfd* file, asection* section)
         uint64_t offset = bfd_getl32(entry);
         unsigned type = ELF32_R_TYPE(unsigned(bfd_getl32(entry + 4)));
         if (offset + width_of(type) > size)
-            fatal("%F%P: %B: a relocation of section %A lies outside of it, at 0x%v\n", file,
-                  section, offset);
+            fatal("%F%P: %B: a relocation of section %A is outside of it, at 0x%v\n", file, section,
+                  offset);
     };
     if (!for_each_entry(file, section->rel_filepos, section->reloc_count,
                         section->use_rela_p ? sizeof(Elf32_Rela) : sizeof(Elf32_Rel), check))
@@ -82,14 +83,14 @@ static void check_symbols(bfd* file)
     for (size_t i = 0; i < sections.size(); ++i) {
         const Elf32_Shdr& section = sections[i];
         if (section.sh_type == SHT_GROUP && section.sh_info >= symbol_count(section.sh_link))
-            fatal("%F%P: %B: a group of sections has no symbol\n", file);
+            fatal("%F%P: %B: a section group has no symbol\n", file);
         if (section.sh_type != SHT_SYMTAB)
             continue;
         size_t number = 0;
         auto check = [&](const bfd_byte* entry) {
             bool is_local = ELF32_ST_BIND(entry[offsetof(Elf32_Sym, st_info)]) == STB_LOCAL;
             if (is_local != (number++ < section.sh_info))
-                fatal("%F%P: %B: local symbols do not stand before the others\n", file);
+                fatal("%F%P: %B: local symbols must come before all others\n", file);
         };
         is_read = is_read && for_each_entry(file, section.sh_offset, symbol_count(i),
                                             sizeof(Elf32_Sym), check);

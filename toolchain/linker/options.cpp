@@ -12,6 +12,7 @@
 #include <cctype>
 #include <cstring>
 #include <getopt.h>
+#include <legal_notice.hpp>
 #include <sys/stat.h>
 
 namespace {
@@ -142,12 +143,7 @@ void set_section_start(const char* section, const char* text)
 
 void print_version(const char*)
 {
-    info_msg(
-        "Norvik tether %s\n"
-        "Copyright 2026 the Norvik developers\n"
-        "This program is free software; you may redistribute it under the terms of its licence.\n"
-        "This program has absolutely no warranty.\n",
-        TETHER_VERSION);
+    info_msg("Norvik tether %s\n%s", TETHER_VERSION, legal_notice);
     print_supported_emulations();
     xexit(0);
 }
@@ -232,7 +228,7 @@ const tether_option tether_options[] = {
     {"output", 'o', "FILE", TWO_DASHES, "Set output file name",
      [](const char* a) {
          if (*a == '-') // also for -no-pie, which means -n -o -pie
-             fatal("%P%F: no file name behind -o, but `%s'\n", a);
+             fatal("%P%F: no file name after -o, but `%s'\n", a);
          lang_add_output(a, false);
      }},
     {nullptr, 'O', "", ONE_DASH, "Ignored", ignored},

@@ -98,7 +98,8 @@ static statement_list& inputs_of(output_section_statement* os)
 }
 
 // A section whose name is a C identifier gets the symbols __start_NAME and __stop_NAME.
-static output_section_statement* make_behind(output_section_statement* neighbour, const char* name)
+static output_section_statement* add_section_after(output_section_statement* neighbour,
+                                                   const char* name)
 {
     output_section_statement* os = make_output_section(name);
     os->unnamed = true;
@@ -123,7 +124,8 @@ static output_section_statement* make_behind(output_section_statement* neighbour
 static void place_after(output_section_statement* neighbour, input_statement* file,
                         asection* section)
 {
-    output_section_statement* os = make_behind(neighbour, free_name(name_for_scripts(section)));
+    output_section_statement* os =
+        add_section_after(neighbour, free_name(name_for_scripts(section)));
     wild_doit(inputs_of(os), section, os, file);
     if (os->bfd_section && neighbour->bfd_section) {
         bfd_section_list_remove(state.output_bfd, os->bfd_section);

@@ -75,9 +75,9 @@ void lang_leave_overlay(addressT fill, const char* memspec, std::vector<phdr_nam
     if (overlay.nocrossrefs)
         lang_add_nocrossref(std::move(names));
     if (!overlay.members.empty()) {
-        auto behind = add_statement<assignment_statement>();
-        behind->exp = exp_assop('=', ".", exp_binop('+', overlay.vma, overlay.largest));
-        behind->region = lang_memory_region_lookup(memspec);
+        auto end = add_statement<assignment_statement>();
+        end->exp = exp_assop('=', ".", exp_binop('+', overlay.vma, overlay.largest));
+        end->region = lang_memory_region_lookup(memspec);
     }
     overlay = {};
 }

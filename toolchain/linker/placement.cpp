@@ -50,10 +50,10 @@ void init_os(output_section_statement* os)
 
 static bool is_discarded(asection* section, output_section_statement* os)
 {
-    // The library has moved strings of stabs to a section of its own, and marked the old one so.
-    constexpr flagword taken_over = SEC_EXCLUDE | SEC_KEEP;
+    // The library gives these flags to .stabstr sections whose strings it has merged into one.
+    constexpr flagword merged = SEC_EXCLUDE | SEC_KEEP;
     return (!relocatable_link() && section->flags & (SEC_EXCLUDE | SEC_GROUP)) ||
-           (section->flags & taken_over) == taken_over || strcmp(os->name, "/DISCARD/") == 0 ||
+           (section->flags & merged) == merged || strcmp(os->name, "/DISCARD/") == 0 ||
            ((link_info.strip == strip_debugger || link_info.strip == strip_all) &&
             section->flags & SEC_DEBUGGING);
 }
@@ -127,9 +127,8 @@ static bool stays_in_group(const asection* section)
 
 const char* name_for_scripts(const asection* section)
 {
-    bool chosen_at_start =
-        section->flags & SEC_LINKER_CREATED && strcmp(section->name, ".igot.plt") == 0;
-    return chosen_at_start ? ".got.plt" : section->name;
+    bool indirect = section->flags & SEC_LINKER_CREATED && strcmp(section->name, ".igot.plt") == 0;
+    return indirect ? ".got.plt" : section->name;
 }
 
 static void wild_file(wild_statement* wild, input_statement* file, output_section_statement* os)

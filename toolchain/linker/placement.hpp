@@ -18,5 +18,5 @@ void wild_doit(statement_list& list, asection* section, output_section_statement
 void strip_excluded_output_sections();
 
 // The name by which scripts place SECTION: .got.plt for .igot.plt, which the library makes for
-// functions that are chosen at startup.
+// indirect functions (ifuncs).
 const char* name_for_scripts(const asection* section);

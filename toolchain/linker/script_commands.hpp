@@ -24,8 +24,8 @@ memory_region* region_of(const output_section_statement* os);
 void lang_check_attributes(const char* letters);
 void reset_memory_regions();
 void reset_load_addresses();
-// Sets the load address of OS: as the script says, or else as far from its address as it is for the
-// section before it in the region.
+// Sets the load address of OS. Without AT, it is the section's address if the script gives one, or
+// else as far from that address as for the previous section in the region.
 void set_load_address(output_section_statement* os, lang_phase_type phase);
 
 struct lang_phdr {

@@ -1,5 +1,4 @@
-// What is a name depends on the state: "a*b" is one file pattern, but an expression elsewhere. So a
-// token that the grammar has only looked at is given back when the state changes.
+// "a*b" is a file pattern in the state SCRIPT, but an expression in others.
 
 #include "script_scanner.hpp"
 

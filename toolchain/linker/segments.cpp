@@ -1,6 +1,6 @@
-// Replaces the segments of the object-file library. That orders sections by load address, so that
-// one page of memory could come from several places in the file; and it adds a header only for an
-// exception table of its own.
+// The object-file library could plan segments too. But it orders sections by load address, so that
+// one page of memory could come from several places in the file, and it does not know our
+// .eh_frame_hdr.
 #include "segments.hpp"
 
 #include "elf_library.hpp"
@@ -182,7 +182,7 @@ bool plan_segments()
 {
     if (!plans_headers())
         return false;
-    constexpr int enough = 4; // an address that depends on the number could change it forever
+    constexpr int most_changes = 4; // addresses that depend on the number could change it forever
     static int plans;
     program_headers = plan_headers();
     // With paging, headers of empty segments count too, so that addresses do not depend on whether
@@ -190,7 +190,7 @@ bool plan_segments()
     if (!config.magic_demand_paged)
         drop_empty_segments(program_headers);
     size_t count = program_headers.size();
-    if (++plans > enough)
+    if (++plans > most_changes)
         count = std::max(count, header_count);
     return std::exchange(header_count, count) != count;
 }

@@ -71,7 +71,7 @@ struct link_state {
     const char* program_name;
     const char* output_filename = "a.out"; // null once the output is complete
     bfd* output_bfd;
-    int output_descriptor; // another link may use its name by now
+    int output_descriptor; // for reading back what was written
     const char* default_target;
     bool trace_files;
     bool trace_file_tries;

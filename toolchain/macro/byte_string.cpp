@@ -17,7 +17,7 @@ static le* free_list[sb_classes];
 static le* take_block(int size_class)
 {
     if (size_class >= sb_classes) {
-        fputs("Internal error: a string is longer than its buffer can be\n", stderr);
+        fputs("Internal error: string too long\n", stderr);
         abort();
     }
     le*& head = free_list[size_class];

@@ -10,7 +10,7 @@
 
 struct hash_entry {
     const char* hash_string = nullptr; // nullptr: empty
-    void* hash_value = nullptr;        // nullptr too where an entry was deleted
+    void* hash_value = nullptr;        // also nullptr in a deleted entry
     uint32_t h = 0;                    // code of the key, for the present size of the table
 };
 

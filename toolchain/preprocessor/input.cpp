@@ -85,9 +85,9 @@ void fatal(const char* format, ...)
     quit();
 }
 
-void quit(bool failed)
+void quit()
 {
-    bool complete = finish_output(!failed && !errors);
+    bool complete = finish_output(!errors);
     if (stats)
         for (int i = 0; i < sb_classes; ++i)
             fprintf(stderr, "strings size %8d : %d\n", 1 << i, string_count[i]);
@@ -102,7 +102,7 @@ bool new_file(const char* name)
     struct stat status;
     if (!file || fstat(fileno(file.get()), &status) != 0 || S_ISDIR(status.st_mode))
         return false;
-    spare_input(name);
+    check_input(name);
     if (include_stack.size() == max_depth)
         fatal("Unreasonable include depth (%ld).\n", long(max_depth + 1));
     include_entry& entry =

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <getopt.h>
+#include <legal_notice.hpp>
 #include <standard_streams.hpp>
 
 bool alternate;
@@ -17,11 +18,7 @@ static const char program_version[] = "1.0";
 
 static void show_version(const char*)
 {
-    printf("Norvik assembler pre-processor %s\n"
-           "Copyright (C) the authors of the Norvik assembler.\n"
-           "This program is free software; you may use, change and share it.\n"
-           "It comes without any warranty.\n",
-           program_version);
+    printf("Norvik assembler pre-processor %s\n%s", program_version, legal_notice);
     exit(0);
 }
 
@@ -127,19 +124,18 @@ int main(int argc, char** argv)
     protect_standard_streams();
     parse_options(argc, argv);
     macro_init(alternate, mri, exp_get_abs);
-    // Check all inputs first: an error in one would remove the output.
+    // An error removes the output, so first make sure that it is none of the inputs.
     for (int i = optind; i < argc; ++i)
-        spare_input(argv[i]);
-    if (optind == argc && spare_old_output()) {
+        check_input(argv[i]);
+    if (optind == argc && replaces_text()) {
         fprintf(stderr, "%s: No input file.\n", program_name);
-        quit(true);
+        return 1;
     }
     for (int i = optind; i < argc; ++i) {
         if (!new_file(argv[i])) {
-            if (i == optind)
-                spare_old_output(); // keep it if it is the source, given as the output by mistake
+            // An existing output stays: after -o, it may be the source itself.
             fprintf(stderr, "%s: Can't open input file `%s'.\n", program_name, argv[i]);
-            quit(true);
+            return 1;
         }
         process_file();
     }

@@ -1,5 +1,5 @@
-// The file of -o is written only after everything was read without errors: a part of it would look
-// complete, and an input may turn out to be the same file.
+// The file of -o is written only after all inputs were read without errors: a partial output would
+// look complete, and an included file may be the output itself.
 #include "premac.hpp"
 
 #include <cerrno>
@@ -16,12 +16,16 @@ static const char* output_name; // null: the standard output
 void keep_output_for(const char* name)
 {
     if (name[0] == '-' && name[1])
-        fatal("No file name behind -o, but `%s'.\n", name);
+        fatal("No file name after -o, but `%s'.\n", name);
     output_name = name;
     outfile = fdopen(memfd_create("output", MFD_CLOEXEC), "w+");
+    if (!outfile) {
+        perror("Can't create a temporary file");
+        exit(1);
+    }
 }
 
-void spare_input(const char* name)
+void check_input(const char* name)
 {
     if (!output_name || overwritten_input(output_name, {name}).empty())
         return;
@@ -29,34 +33,31 @@ void spare_input(const char* name)
     fatal("The output `%s' would overwrite the source %s.\n", output, name);
 }
 
-bool spare_old_output()
+bool replaces_text()
 {
-    bool spared = output_name && holds_text(output_name);
-    if (spared)
-        output_name = nullptr;
-    return spared;
+    return output_name && holds_text(output_name);
 }
 
 bool finish_output(bool complete)
 {
-    if (output_name && complete && fflush(outfile) == 0 && !ferror(outfile)) {
-        FILE* text = outfile;
+    bool lost = fflush(outfile) != 0 || ferror(outfile);
+    if (output_name && complete && !lost) {
         remove_output_when_interrupted(output_name);
         // Do not truncate the file: another process, such as a second make, may be reading it.
         int file = open(output_name, O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
-        outfile = file < 0 ? nullptr : fdopen(file, "w");
-        if (!outfile) {
+        if (file < 0) {
             fprintf(stderr, "%s: Can't open output file `%s'.\n", program_invocation_name,
                     output_name);
             return false;
         }
+        FILE* text = std::exchange(outfile, fdopen(file, "w"));
         rewind(text);
         for (int c; (c = getc(text)) != EOF;)
             putc(c, outfile);
+        lost = fflush(outfile) != 0 || ferror(outfile);
+        if (!lost) // an old file may be longer; devices have no length
+            lost = ftruncate(file, ftello(outfile)) != 0 && errno != EINVAL;
     }
-    bool lost = fflush(outfile) != 0 || ferror(outfile);
-    if (output_name && complete && !lost) // an old file may be longer; devices have no length
-        lost = ftruncate(fileno(outfile), ftello(outfile)) != 0 && errno != EINVAL;
     if (lost) {
         perror("Can't write the output");
         complete = false;

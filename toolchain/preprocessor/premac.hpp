@@ -29,14 +29,14 @@ extern sb label; // of the current line
 [[gnu::format(printf, 1, 2)]] void report_error(const char* format, ...);
 [[gnu::format(printf, 1, 2)]] void report_warning(const char* format, ...);
 [[gnu::format(printf, 1, 2), noreturn]] void fatal(const char* format, ...);
-[[noreturn]] void quit(bool failed = false);
+[[noreturn]] void quit();
 
 // The output --------------------------------------------------------------------------------------
 
 void keep_output_for(const char* name);
-void spare_input(const char* name); // ends the run if NAME is also the output
+void check_input(const char* name); // ends the run if NAME is also the output
+bool replaces_text();               // whether the output file exists and has text
 bool finish_output(bool complete);  // returns whether the output is complete
-bool spare_old_output();            // true if the output is an existing text, which then stays
 
 // Characters --------------------------------------------------------------------------------------
 
@@ -130,7 +130,7 @@ void exp_string(const exp_t& expression, sb& out);
 
 // Replaces names, variables and string functions in the rest of LINE.
 void process_assigns(int index, sb& line, sb& out);
-// The same, and converts its numbers to decimal, unless its digits are CHARACTERS.
+// The same, and converts numbers to decimal. CHARACTERS: digits are characters, not numbers.
 void process_statement(int index, sb& line, sb& out, bool characters = false);
 // Whether DIRECTIVE reads single characters, as .irpc does from 007.
 bool takes_characters(std::string_view directive);

@@ -298,8 +298,8 @@ private:
     int opens = 0;
 };
 
-// Numbers are distances. Warn about a symbol, which would be an address if it were defined later.
-static offsetT told_distance(const expressionS* target)
+// Numbers are distances. Warn if it was written as a symbol, which suggests an address.
+static offsetT distance_of(const expressionS* target)
 {
     if (insn.named_number)
         koda_warn("%s", target_is_distance);
@@ -313,7 +313,7 @@ static void output_jump()
     instruction_bytes out;
     out.prefixes();
     if (target->X_op == O_constant) {
-        offsetT n = told_distance(target);
+        offsetT n = distance_of(target);
         if (n >= -128 && n <= 127) {
             out.byte(insn.base_opcode);
             out.number(n, 1);
@@ -353,7 +353,7 @@ static void output_byte_jump()
     out.opcode(insn.base_opcode);
     const expressionS* target = insn.disps[0];
     if (target->X_op == O_constant) {
-        offsetT n = told_distance(target);
+        offsetT n = distance_of(target);
         if (n < -128 || n > 127)
             koda_bad("loop/jecx only takes byte displacement; %lu shortened to %d",
                      long(uint32_t(n)), static_cast<signed char>(n));
@@ -374,7 +374,7 @@ static void output_call()
     const expressionS* target = insn.disps[0];
     // calll, which compilers write, takes a number as an address.
     if (target->X_op == O_constant && insn.suffix != 'l')
-        out.number(told_distance(target), 4);
+        out.number(distance_of(target), 4);
     else
         out.value(target, 4, true, reloc(4, true, insn.disp_reloc[0]));
     out.emit();

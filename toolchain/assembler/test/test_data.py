@@ -45,7 +45,7 @@ WARNINGS = [
     (".fill -1", "Repeat < 0, .fill ignored", ""),
     (".balignw 4", "expected fill pattern missing", ""),
     ("movl 4(%eax,2),%ebx", "no index register for the scale factor 2", "8b5804"),
-    ("movl $5,%bx", "the suffix takes all of %ebx", "bb05000000"),
+    ("movl $5,%bx", "the suffix `l' uses all of %ebx", "bb05000000"),
     ("lodsb %eax:(%esi)", "`%eax:(%esi)' is ignored: the operands of this instruction are fixed", "ac"),
     ("lodsb text", "`text' is ignored: the operands of this instruction are fixed", "ac"),
     ("stosb %al,%fs:(%edi)", "`%fs:(%edi)' is ignored: the operands of this instruction are fixed", "aa"),
@@ -56,8 +56,8 @@ WARNINGS = [
     (".byte 12/4", "`/' begins a comment here; koda has no division", "0c"),
     (".byte (12) / 4", "`/' begins a comment here; koda has no division", "0c"),
     ("nop; /* one */ /* two */ nop", "comments end with their line, not at `*/'", "90"),
-    ("rom = 0x7000; call rom", "target taken for a distance, not for an address", "e800700000"),
-    ("call b-a+0x7000; a: nop; b:", "target taken for a distance, not for an address", "e80170000090"),
+    ("rom = 0x7000; call rom", "target is used as a distance, not as an address", "e800700000"),
+    ("call b-a+0x7000; a: nop; b:", "target is used as a distance, not as an address", "e80170000090"),
 ]
 
 ERRORS = [

@@ -78,7 +78,7 @@ ERRORS = [
     ("x: nop\nx: nop", None),
     (".abort", None),
 ]
-FATAL = {-6: "section `.bss' is larger than 4 GB", -5: 'label "1$" redefined', -4: "files included too deeply", -3: "expression nested too deeply", -2: "Symbol x already defined.",
+FATAL = {-6: "section `.bss' is larger than 4 GB", -5: 'label "1$" redefined', -4: "include files nested too deeply", -3: "expression nested too deeply", -2: "Symbol x already defined.",
          -1: ".abort detected.  Abandoning ship."}
 
 
@@ -151,7 +151,7 @@ class Errors(unittest.TestCase):
                 file.write(" nop\n")
             for sources in ["x.o"], ["-"], []:
                 result = run("koda", "-o", path, *sources, cwd=folder)
-                self.assertIn(b"the object would overwrite the text", result.stderr)
+                self.assertIn(b"the object would overwrite the text file", result.stderr)
                 self.assertEqual((result.returncode, os.path.getsize(path)), (1, 5))
 
     def test_an_object_that_cannot_be_written(self):
@@ -215,8 +215,8 @@ class Options(unittest.TestCase):
                                        "cpu-type = i386\nbfd-target = elf32-i386\n"),
                 (["--itbl", "x"], 1, "Failed to read instruction table x\n"),
                 (["-ax"], 1, "Assembler messages:\nFatal error: invalid listing option `x'\n"),
-                (["-o", "-al"], 1, "Assembler messages:\nFatal error: no file name behind -o, but `-al'\n"),
-                (["--defsym", "x=1O"], 1, "Assembler messages:\nFatal error: bad defsym; `1O' is no number\n"),
+                (["-o", "-al"], 1, "Assembler messages:\nFatal error: no file name after -o, but `-al'\n"),
+                (["--defsym", "x=1O"], 1, "Assembler messages:\nFatal error: bad defsym; `1O' is not a number\n"),
                 (["--defsym", "x=0x100000000"], 1,
                  "Assembler messages:\nFatal error: bad defsym; `0x100000000' has more than 32 bits\n"),
                 (["--defsym", "x"], 1,

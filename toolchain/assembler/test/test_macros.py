@@ -71,7 +71,7 @@ class Macros(FolderTest):
                 ("\n.macro m\n", ["2: Error: unexpected end of file in macro definition"]),
                 ("\n.rept 2", ["2: Error: rept without endr"]),
                 (".macro m\n.endm\n.purgem M\nm", None),
-                (".exitm\n.byte 1", ["1: Error: no macro or repetition to leave here"]),
+                (".exitm\n.byte 1", ["1: Error: no macro or repetition to exit"]),
                 ("\n.if 1\n.else",
                  ["3: Error: end of file inside conditional",
                   "2: Error: here is the start of the unterminated conditional",

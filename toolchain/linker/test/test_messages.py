@@ -51,7 +51,7 @@ ARGUMENTS = [
     (["-r", "-shared"], "tether: -r and -shared may not be used together\n"),
     (["-r", "--relax"], "tether: -relax and -r may not be used together\n"),
     (["--foo"], "tether: unrecognized option '--foo'\n"),
-    (["-no-pie", "a.o"], "tether: no file name behind -o, but `-pie'\n"),
+    (["-no-pie", "a.o"], "tether: no file name after -o, but `-pie'\n"),
     (["--defsym", "a=1 ", "-v"], "tether:--defsym a=1 : ignoring invalid character ` ' in expression\n"),
     (["--oformat", "foo", "a.o"], "tether: target foo not found\n"),
     (["--oformat", "elf32-big", "a.o"], "tether: can not link for target elf32-big\n"),
@@ -74,11 +74,11 @@ class Messages(Project):
 
     def test_the_output_is_no_input(self):
         self.compile(a="nop")
-        self.assertEqual(self.tether("a.o", "-o", "./a.o"), (1, "", "tether: input file `a.o' is the output file too\n"))
+        self.assertEqual(self.tether("a.o", "-o", "./a.o"), (1, "", "tether: `a.o' is both an input and the output\n"))
         self.link("a.o", "-r", "-o", "b.o")
         self.write("x.c", "text")
         self.assertEqual(self.tether("a.o", "-o", "x.c"),
-                         (1, "", "tether: the output would overwrite the text `x.c'\n"))
+                         (1, "", "tether: the output would overwrite the text file `x.c'\n"))
         self.assertEqual(self.tether("a.o", "-Map", "b.o"),
                          (1, "", "tether: the map would overwrite the object `b.o'\n"))
 
@@ -110,8 +110,8 @@ class Messages(Project):
         headers = [struct.unpack_from("<6I", image, table + 40 * n) for n in range(count)]
         place = {header[1]: header[4] for header in reversed(headers)}  # of the first section of each type
         for damaged, value, message in (
-                (place[9], 0xff0012, "a relocation of section .text lies outside of it, at 0xff0012"),
-                (place[2] + 16 + 12, 0x10, "local symbols do not stand before the others")):
+                (place[9], 0xff0012, "a relocation of section .text is outside of it, at 0xff0012"),
+                (place[2] + 16 + 12, 0x10, "local symbols must come before all others")):
             changed = image.copy()
             struct.pack_into("<I", changed, damaged, value)
             self.write("a.o", bytes(changed))
