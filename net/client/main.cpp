@@ -53,7 +53,7 @@ static long long whole_number(const char* text)
     char* end;
     const long long number = std::strtoll(text, &end, 10);
     if (end == text || *end)
-        refuse(("`" + std::string(text) + "' is no whole number.").c_str());
+        refuse(("`" + std::string(text) + "' is not a whole number.").c_str());
     return number;
 }
 

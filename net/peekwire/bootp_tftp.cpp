@@ -184,10 +184,10 @@ bool print_numbers(Packet data, int operation)
     uint64_t client = data.big48(28);
     if (data.cut())
         return false;
-    uint64_t told = operation == 1   ? link_header.source
-                    : operation == 2 ? link_header.destination
-                                     : frame_ends::none;
-    if (client != told)
+    uint64_t shown = operation == 1   ? link_header.source
+                     : operation == 2 ? link_header.destination
+                                      : frame_ends::none;
+    if (client != shown)
         print(" ether ", ether_address_name(client));
     return true;
 }

@@ -322,7 +322,7 @@ void print_igmp(Packet message, int length, Packet ip)
         return print("igmp-", type, " [len ", length, "] [v", version, ']');
 
     constexpr int whole = 8;
-    bool length_is_told = length != whole;
+    bool shows_length = length != whole;
     switch (type) {
     case 1:
         print("igmp query");
@@ -334,13 +334,13 @@ void print_igmp(Packet message, int length, Packet ip)
         break;
     case 3:
         print("igmp dvmrp ", ip_address_name(group));
-        length_is_told = length < whole;
+        shows_length = length < whole;
         break;
     default:
         print("igmp-", type);
-        length_is_told = false;
+        shows_length = false;
     }
-    if (length_is_told)
+    if (shows_length)
         print(" [len ", length, ']');
     if (unused != 0)
         print(" [b1=0x", hex(unused), ']');

@@ -52,7 +52,7 @@ int whole_number(const char* text)
     char* end;
     long number = strtol(text, &end, 10);
     if (end == text || *end)
-        error_exit("`%s' is no whole number", text);
+        error_exit("`%s' is not a whole number", text);
     return int(std::clamp(number, -long(INT_MAX), long(INT_MAX)));
 }
 
@@ -283,15 +283,15 @@ pcap_dumper_t* open_output(const char* path)
     return saved;
 }
 
-bool output_broken_off = false;
+bool output_interrupted = false;
 
 // After an interruption, a write may fail because it or its reader was interrupted.
 void check_output(pcap_dumper_t* saved)
 {
-    if (output_broken_off || !ferror(pcap_dump_file(saved)))
+    if (output_interrupted || !ferror(pcap_dump_file(saved)))
         return;
-    output_broken_off = interrupted && (errno == EINTR || errno == EPIPE);
-    if (!output_broken_off)
+    output_interrupted = interrupted && (errno == EINTR || errno == EPIPE);
+    if (!output_interrupted)
         error_exit("can't write '%s'", settings.write_file);
 }
 
@@ -316,7 +316,7 @@ void count_packet(u_char* saved, const pcap_pkthdr* header, const u_char* bytes)
 // The kernel delivers packets in blocks, and a block that is not full only after the read timeout.
 // So packets that arrived just before an interruption, or before the device was lost, are still to
 // come. A second interruption ends the wait.
-void take_the_rest(pcap_dumper_t* saved)
+void handle_remaining_packets(pcap_dumper_t* saved)
 {
     pcap_stat statistics;
     if (pcap_stats(capture, &statistics) != 0 || (saved && ferror(pcap_dump_file(saved))))
@@ -386,10 +386,10 @@ int main(int argc, char** argv)
     if (result < 0 && !settings.read_file) {
         if (!problem.empty()) // the library does not wait for the last block
             usleep((read_timeout + 100) * 1000);
-        take_the_rest(saved);
+        handle_remaining_packets(saved);
     }
     output::flush();
-    if (saved && !output_broken_off) {
+    if (saved && !output_interrupted) {
         pcap_dump_flush(saved);
         check_output(saved);
     }

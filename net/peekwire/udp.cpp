@@ -21,7 +21,7 @@ void print_bootp_data(Packet data, int length, Packet udp)
     print_bootp(data, length, udp.big16(0), udp.big16(2));
 }
 
-// The first row that matches counts.
+// The first matching row is used.
 constexpr udp_service services[] = {
     {53, 53, true, [](Packet data, int length, Packet) { print_domain(data, length); }},
     {69, 69, true, [](Packet data, int length, Packet) { print_tftp(data, length); }},

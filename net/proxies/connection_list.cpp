@@ -74,7 +74,7 @@ void ConnectionList::listen(const Multiplexor& mux)
     }
 }
 
-bool ConnectionList::keepUnsent()
+bool ConnectionList::keepClientsWithUnsentData()
 {
     std::erase_if(actionList, [](const auto& action) { return !action->hasUnsent(); });
     return !actionList.empty();
@@ -133,7 +133,7 @@ int NexusConnector::readAction()
         if (!mux->hasNexus())
             return TERM_ALL;
         logRefusal("jvortad", "accept failed");
-    } catch (const StrangerException&) {
+    } catch (const RefusedPeerException&) {
         logRefusal("jvortad",
                    mux->hasNexus() ? "there is one" : "it is not from the remote client");
     } catch (const Throwable&) {
@@ -199,7 +199,7 @@ int ClientConnector::readAction()
         }
     } catch (const SocketException&) {
         logRefusal("vorta", "accept failed");
-    } catch (const StrangerException&) {
+    } catch (const RefusedPeerException&) {
         logRefusal("vorta", "it is not from this host");
     } catch (const Throwable&) {
         logRefusal("vorta", "its host is unknown");

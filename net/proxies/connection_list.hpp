@@ -29,7 +29,7 @@ public:
     // Called for an exceptional condition, and after readAction returns anything but NO_ACTION.
     virtual int errorAction() = 0;
     virtual int getFD() const = 0;
-    // Whether some data for the other end is still unsent.
+    // Whether data for this connection is still unsent.
     virtual bool hasUnsent() const { return false; }
     // Whether readAction sends to the nexus.
     virtual bool feedsNexus() const { return false; }
@@ -49,7 +49,7 @@ public:
     std::unique_ptr<SelectAction> remove(SelectAction* action);
     void listen(const Multiplexor& mux);
     // Ends all actions except clients with unsent data. Returns whether there are any.
-    bool keepUnsent();
+    bool keepClientsWithUnsentData();
 
 private:
     using ActionList = std::list<std::unique_ptr<SelectAction>>;

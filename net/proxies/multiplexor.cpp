@@ -10,8 +10,8 @@
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
-// The loop then reads the end of the connection, and removes it.
-static void cutOff(Socket* peer)
+// The loop then reads the end of the connection, and removes the client or nexus.
+static void disconnect(Socket* peer)
 {
     shutdown(peer->getFD(), SHUT_RDWR);
 }
@@ -19,14 +19,14 @@ static void cutOff(Socket* peer)
 int Multiplexor::getAvailableChannel()
 {
     // Answers to the previous client may still arrive, even if none has arrived yet.
-    constexpr std::chrono::milliseconds rest(250);
+    constexpr std::chrono::milliseconds delay(250);
     const clock::time_point now = clock::now();
-    // On a slow or broken line, that client's questions may not have arrived either.
+    // On a slow or broken connection, that client's requests may not have arrived either.
     const std::uint64_t arrived = arrivedAtNexus();
     for (released& one : recycleBin)
         if (one.sentBefore > arrived)
             one.since = now;
-    if (recycleBin.empty() || now - recycleBin.front().since < rest)
+    if (recycleBin.empty() || now - recycleBin.front().since < delay)
         return nextAvailableChannel++;
     int channel = recycleBin.front().channel;
     recycleBin.pop_front();
@@ -41,7 +41,7 @@ std::uint64_t Multiplexor::arrivedAtNexus() const
     return sentToNexus - frame.size() - unacknowledged;
 }
 
-void Multiplexor::restAgain(int channel)
+void Multiplexor::delayReuse(int channel)
 {
     // Channels that were delayed recently are at the end.
     auto found = std::find_if(recycleBin.rbegin(), recycleBin.rend(),
@@ -84,7 +84,7 @@ void Multiplexor::sendToNexus()
     if (sent < 0 && errno == EAGAIN)
         return;
     if (sent < 0) {
-        cutOff(nexus);
+        disconnect(nexus);
         sent = frame.size();
     }
     frame.erase(frame.begin(), frame.begin() + sent);
@@ -110,7 +110,7 @@ void Multiplexor::deliverNexusInput(int channel, const char* data, int length, b
 {
     auto found = chanMap.find(channel);
     if (found == chanMap.end()) {
-        restAgain(channel);
+        delayReuse(channel);
         if (args.debug_flag)
             logLine("mux: jvortad has " + std::to_string(length) + " bytes for vorta on channel" +
                     std::to_string(channel) + " but there's no vorta");
@@ -121,7 +121,7 @@ void Multiplexor::deliverNexusInput(int channel, const char* data, int length, b
                 " bytes from jvorta to vorta on channel " + std::to_string(channel));
     Socket* client = found->second;
     unsent[client].data.append(data, length);
-    sendToClient(client, longestRest, more ? MSG_MORE : 0);
+    sendToClient(client, mostUnsent, more ? MSG_MORE : 0);
 }
 
 void Multiplexor::sendToClient(Socket* client, std::size_t most, int flags)
@@ -143,7 +143,7 @@ void Multiplexor::sendToClient(Socket* client, std::size_t most, int flags)
             return;
         }
         if (sent < 0) { // the client would miss data
-            cutOff(client);
+            disconnect(client);
             break;
         }
         taken += sent;

@@ -36,11 +36,11 @@ public:
     void removeControl();
 
     // Other clients wait for a slow one only if it has more unsent data than this.
-    static constexpr std::size_t longestRest = 16 << 20;
+    static constexpr std::size_t mostUnsent = 16 << 20;
     // Whether this client has unsent data.
     bool hasUnsent(Socket* client) const { return unsent.contains(client); }
     // Sends what the client accepts at once, and waits while more bytes than `most` are left.
-    void sendToClient(Socket* client, std::size_t most = longestRest, int flags = 0);
+    void sendToClient(Socket* client, std::size_t most = mostUnsent, int flags = 0);
     // Waits until all clients have received their data.
     void finish();
 
@@ -49,8 +49,8 @@ public:
     void deliverClientInput(Socket* client, const char* data, int length);
 
 private:
-    // Delays the reuse of a channel, because answers to its previous client still arrive.
-    void restAgain(int channel);
+    // Called when an answer arrives for a channel that has no client: more may follow.
+    void delayReuse(int channel);
     // How many bytes the other end of the nexus is known to have received.
     std::uint64_t arrivedAtNexus() const;
 

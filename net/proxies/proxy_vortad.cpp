@@ -100,7 +100,7 @@ int main(int argc, char** argv)
     list->add(std::move(clientConnector));
     debugLine("added both to listenList, about to listen");
 
-    // Refuses connections that may not become the nexus, and keeps waiting.
+    // Other connections than the remote client's are refused.
     while (!mux.hasNexus()) {
         if (nexus.readAction() != NO_ACTION) {
             logLine("proxy_vortad: failed to obtain jvortad connection");
@@ -115,7 +115,7 @@ int main(int argc, char** argv)
     debugLine("after listen, about to delete and exit");
     // The remote client may come back at once, but gets a new proxy only after this process has
     // ended. So a child process sends slow clients the rest of their data.
-    const pid_t successor = list->keepUnsent() ? fork() : -1;
+    const pid_t successor = list->keepClientsWithUnsentData() ? fork() : -1;
     if (successor <= 0) {
         mux.finish();
         list.reset();

@@ -152,7 +152,7 @@ private:
 KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
     : listener(std::move(local))
 {
-    // Only for root: whoever can connect can start proxies, and can block all other runs.
+    // Only for root: any process that can connect can start proxies, and can block all other runs.
     const mode_t mask = umask(0177);
     if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) < 0)
         std::perror("bind to relay_keeper server socket failed!");
@@ -321,8 +321,9 @@ static void printPorts(bool isNew, int proxyPort, int vortaPort)
               << " vortaPort=" << vortaPort << std::endl;
 }
 
-// Waits until no other run looks for a master or becomes the master. Closing the descriptor ends
-// the turn. The file is only for root: whoever can open it can block all others.
+// Waits until no other run looks for a master or becomes the master. Closing the descriptor lets
+// the next run continue. The lock file is only for root, because any process that can open it can
+// block all others.
 static Descriptor takeTurn()
 {
     Descriptor turn(open(lockPath, O_RDWR | O_CREAT | O_CLOEXEC, 0600));

@@ -121,9 +121,9 @@ static void Exit(int)
     _exit(1);
 }
 
-// A vanished peer is detected within 90 seconds, unless data is unsent. A peer that leaves too much
-// unread blocks the others for at most 10 seconds.
-static void limitSilence(int connection)
+// Detects a vanished peer within 90 seconds, unless data is unsent. A peer that does not read
+// blocks the others for at most 10 seconds.
+static void setTimeLimits(int connection)
 {
     const int on = 1, idleSeconds = 60, probeSeconds = 10, probes = 3;
     const timeval longestSend{10, 0};
@@ -163,21 +163,21 @@ std::unique_ptr<Socket> TCPServerSocket::accept()
         if (error == EAGAIN)
             return nullptr;
         if (error == EMFILE || error == ENFILE)
-            refuseNext();
+            refuseNextConnection();
         throw SocketException();
     }
     logLine("Accepting socket connections");
-    // Check this before the host lookup, which can be slow: strangers must not delay the others.
+    // Check this before the host lookup, which can be slow and would delay other clients.
     if (!admits(peer.sin_addr))
-        throw StrangerException();
-    limitSilence(connection.get());
+        throw RefusedPeerException();
+    setTimeLimits(connection.get());
     auto accepted = std::make_unique<TCPSocket>(std::move(connection), peer);
     accepted->setTcpNoDelay(true); // each side waits for what the other one sends
     return accepted;
 }
 
 // A connection that stays in the queue would be reported as ready forever.
-void TCPServerSocket::refuseNext()
+void TCPServerSocket::refuseNextConnection()
 {
     spare.reset();
     Descriptor refused(accept4(getFD(), nullptr, nullptr, SOCK_CLOEXEC));

@@ -20,7 +20,7 @@ struct Exception : Throwable {};
 struct IOException : Exception {};
 struct SocketException : IOException {};
 struct UnknownHostException : IOException {};
-struct StrangerException : IOException {};
+struct RefusedPeerException : IOException {};
 
 class Socket {
 public:
@@ -79,7 +79,7 @@ public:
 
     virtual ~ServerSocket() = default;
     // Returns the next connection, or null if a non-blocking socket has none. Closes a connection
-    // that the rule rejects, and throws StrangerException.
+    // that the rule rejects, and throws RefusedPeerException.
     virtual std::unique_ptr<Socket> accept() = 0;
     virtual void close() = 0;
 
@@ -112,7 +112,7 @@ public:
     const sockaddr_in& getInetAddress() const { return serverAddr; }
 
 private:
-    void refuseNext();
+    void refuseNextConnection();
 
     sockaddr_in serverAddr{};
     Descriptor spare; // closed for a moment to refuse a connection when no descriptor is left

@@ -60,19 +60,19 @@ class Client(unittest.TestCase):
                 self.assertEqual((result.returncode, result.stdout, result.stderr), (0, REPLY, b""))
             self.assertEqual(cache.request.decode(), request + "\r\n")
 
-    def test_silence_reads_the_whole_reply(self):
+    def test_silent_mode_reads_the_whole_reply(self):
         with Cache() as cache:
             result = run("client", "-s", "-h", "127.0.0.1", "-p", cache.port, URL)
         self.assertEqual((result.returncode, result.stdout, result.stderr), (0, b"", b""))
 
-    def test_a_reply_for_a_closed_output_goes_nowhere(self):
+    def test_a_closed_output_is_an_error(self):
         with Cache() as cache:
             result = run("client", "-h", "127.0.0.1", "-p", cache.port, URL,
                          preexec_fn=lambda: os.close(1))
         self.assertEqual((result.returncode, result.stderr),
                          (1, b"client: ERROR: standard output: Bad file descriptor\n"))
 
-    def test_port_that_is_no_port_gives_3128(self):
+    def test_invalid_ports_mean_3128(self):
         # Each run has its own address, where the port is free.
         pid = os.getpid()
         host = "127.%d.%d.%d" % (pid >> 14, pid >> 7 & 127, (pid & 127) + 1)
@@ -103,7 +103,7 @@ class Client(unittest.TestCase):
                      "Cannot connect to no.such.invalid:3128: Host unknown."),
                     (["-h", "h" * 1024, URL], "The host name is longer than 1023 characters."),
                     (["-p", "65537", URL], "The port is above 65535."),
-                    (["-i", "2026-12-24", URL], "`2026-12-24' is no whole number."),
+                    (["-i", "2026-12-24", URL], "`2026-12-24' is not a whole number."),
                     (["-i", "9" * 30, URL], "The If-Modified-Since time is out of range."),
                     (["u" * 999], "The request is longer than 1023 characters; "
                                   "use a shorter URL or method.")]:
@@ -115,7 +115,7 @@ class Client(unittest.TestCase):
             self.assertIn(b"connect to localhost:" + port.encode(),
                           run("client", "-p", port, URL).stderr)
 
-    def test_broken_reply_is_no_success(self):
+    def test_a_broken_reply_is_an_error(self):
         with Cache(reset=True) as cache:
             result = run("client", "-h", "127.0.0.1", "-p", cache.port, URL)
         self.assertEqual((result.returncode, result.stderr),

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(RecentTable, KeepsWhatIsUsedAndForgetsTheRest)
+TEST(RecentTable, KeepsOnlyRecentlyUsedKeys)
 {
     recent_table<int, int> table(2);
     int& first = table.find(-1).first;

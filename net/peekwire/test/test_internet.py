@@ -49,7 +49,7 @@ class Internet(unittest.TestCase):
             (ethernet(0x800, b"\x40" + whole[1:]), "[|ip]"),
         ])
 
-    def test_ip_packets_in_packets_end(self):
+    def test_nesting_of_ip_packets_is_limited(self):
         packet = ip(17, DATAGRAM)
         for _ in range(1000):
             packet = ip(4, packet)

@@ -71,7 +71,7 @@ class LiveCapture(unittest.TestCase):
         process.send_signal(signal.SIGINT)
         self.assertIn(b"received by filter", process.stderr.read())
 
-    @unittest.skipUnless(os.access("/dev/net/tun", os.R_OK | os.W_OK), "needs a device that can go")
+    @unittest.skipUnless(os.access("/dev/net/tun", os.R_OK | os.W_OK), "needs the right to make network devices")
     def test_packets_before_the_end_of_a_device(self):
         with tempfile.NamedTemporaryFile() as file:
             with open("/dev/net/tun", "r+b", buffering=0) as device:  # removed when closed
@@ -87,7 +87,7 @@ class LiveCapture(unittest.TestCase):
             self.assertIn(b"disappeared", process.communicate(timeout=PATIENCE)[1])
             self.assertEqual((process.returncode, run("peekwire", "-nt", "-r", file.name).stdout), (1, self.LINE))
 
-    def test_interruptions_end_it_on_a_terminal_that_has_been_stopped(self):
+    def test_interruptions_end_it_on_a_stopped_terminal(self):
         terminal, errors = pty.openpty()
         process = subprocess.Popen([program("peekwire"), "-i", "lo"], stderr=errors)
         self.addCleanup(process.wait)
@@ -106,7 +106,7 @@ class LiveCapture(unittest.TestCase):
         process = self.capture("-l", "-w", "-")
         self.assertTrue(select.select([process.stdout], [], [], PATIENCE)[0])
 
-    def test_interruption_ends_all_questions_for_names(self):
+    def test_interruption_ends_name_lookups(self):
         with tempfile.NamedTemporaryFile() as file, namespaces.SilentNameServer() as server:
             file.write(saved([udp_frame(5000, 6000, b"abc")]))
             file.flush()
@@ -116,7 +116,7 @@ class LiveCapture(unittest.TestCase):
             process.send_signal(signal.SIGINT)
             self.assertEqual(process.communicate(timeout=PATIENCE)[0], self.LINE)
             server.setblocking(False)
-            self.assertRaises(BlockingIOError, server.recv, 1)  # no other question was sent
+            self.assertRaises(BlockingIOError, server.recv, 1)  # no other query was sent
 
     def test_a_full_disk_ends_it(self):
         for interrupted in False, True:

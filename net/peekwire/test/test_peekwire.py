@@ -78,7 +78,7 @@ class SavedFiles(FolderTest):
         cut = self.write("cut", saved(FRAMES)[:-1])
         for arguments, status, message in [
                 (["-Y"], 255, USAGE), (["-c"], 255, USAGE),
-                (["-s", "64k", "-r", self.file], 1, b"peekwire: `64k' is no whole number\n"),
+                (["-s", "64k", "-r", self.file], 1, b"peekwire: `64k' is not a whole number\n"),
                 (["-T", "foo"], 1, b"peekwire: unknown packet type `foo'\n"),
                 (["-f", "-r", self.file], 1, b"peekwire: -f and -r options are incompatible\n"),
                 (["-r", self.file, "-F", "/no/such"], 1, b"peekwire: can't open '/no/such'\n"),
@@ -93,7 +93,7 @@ class SavedFiles(FolderTest):
             else:
                 self.assertRegex(result.stderr, rb"\Apeekwire: .+\n\Z")
 
-    def test_signals_end_it_while_nobody_reads(self):
+    def test_signals_end_it_while_output_is_blocked(self):
         header, packets = saved([]), saved(FRAMES)[24:]
         path = self.write("many", header + packets * 5000)
         for number, options in (signal.SIGTERM, ["-n"]), (signal.SIGINT, ["-n"]), (signal.SIGINT, ["-w", "-"]):
@@ -105,7 +105,7 @@ class SavedFiles(FolderTest):
             process.send_signal(number)
             self.assertEqual(process.wait(PATIENCE), 0)
 
-    def test_lost_output_is_a_failure(self):
+    def test_failed_output_is_an_error(self):
         with open("/dev/full", "wb") as full:
             result = subprocess.run([program("peekwire"), "-r", self.file], stdout=full,
                                     stderr=subprocess.PIPE)

@@ -39,7 +39,7 @@ TEST(Sockets, FailuresAreThrown)
     EXPECT_THROW(TCPSocket("localhost", port), SocketException);
 }
 
-TEST(Sockets, WhoeverStopsReadingIsCutOff)
+TEST(Sockets, ClientsThatStopReadingAreDisconnected)
 {
     TCPServerSocket listener;
     TCPSocket stopped("localhost", listener.getLocalPort());
@@ -60,14 +60,14 @@ TEST(Sockets, WhoeverStopsReadingIsCutOff)
     EXPECT_EQ(recv(accepted->getFD(), &byte, 1, MSG_DONTWAIT), 0);
 }
 
-TEST(Sockets, WhoeverReadsSlowlyHoldsUpTheOthersNoLongerThanNeeded)
+TEST(Sockets, SlowClientsBlockOnlyWhileTooMuchIsUnsent)
 {
     TCPServerSocket listener;
     TCPSocket slow("localhost", listener.getLocalPort());
     std::unique_ptr<Socket> accepted = listener.accept();
     Multiplexor mux;
     mux.addClient(accepted.get());
-    const std::vector<char> kept(Multiplexor::longestRest), more(12 << 20); // kernel buffers less
+    const std::vector<char> kept(Multiplexor::mostUnsent), more(12 << 20); // kernel buffers less
     mux.deliverNexusInput(1, kept.data(), kept.size());
     auto reader = std::async(std::launch::async, [&] {
         std::vector<char> taken(more.size());

@@ -15,7 +15,7 @@ from collection import PATIENCE, program, run, wait_until
 from isolated import HERE, REMOTE, STRANGER, connect
 from namespaces import SilentNameServer, needs_namespaces
 
-REST = 0.3  # seconds in which a client's number is not reused: answers to it may still arrive
+REUSE_DELAY = 0.3  # seconds until the channel of a client that has left can be reused
 
 
 def setUpModule():
@@ -97,7 +97,7 @@ class ProxyVortad(unittest.TestCase):
                 count = proxy.descriptors()
                 clients[leaving].close()
                 wait_until(lambda: proxy.descriptors() < count)
-            time.sleep(REST)
+            time.sleep(REUSE_DELAY)
             for channel in 2, 1, 4:
                 clients.append(self.join(proxy, nexus, channel))
         self.assertEqual(proxy.process.wait(PATIENCE), 0)
@@ -107,7 +107,7 @@ class ProxyVortad(unittest.TestCase):
                          ("------------ proxy_vortad startup --------------",
                           "------------ proxy_vortad shutdown --------------"))
 
-    def test_answers_to_a_client_that_has_left_reach_nobody_else(self):
+    def test_late_answers_do_not_reach_the_next_client(self):
         proxy = Proxy(self)
         channels = set()
         with proxy.join_nexus() as nexus:
@@ -117,9 +117,9 @@ class ProxyVortad(unittest.TestCase):
                     channels.add(receive(nexus, 9)[:4])
                     count = proxy.descriptors()
                 wait_until(lambda: proxy.descriptors() < count)
-        self.assertGreater(len(channels), 1)  # a number is reused only after a while
+        self.assertGreater(len(channels), 1)
 
-    def test_a_number_rests_as_long_as_answers_to_it_come(self):
+    def test_a_channel_is_not_reused_while_answers_arrive(self):
         proxy = Proxy(self)
         with proxy.join_nexus() as nexus:
             leaving, count = self.join(proxy, nexus, 1), proxy.descriptors()
@@ -127,13 +127,13 @@ class ProxyVortad(unittest.TestCase):
             wait_until(lambda: proxy.descriptors() < count)
             answer = frame(1, b"late answer")
             nexus.sendall(answer[:-1])
-            time.sleep(REST)
+            time.sleep(REUSE_DELAY)
             with connect(proxy.client_port) as client:
                 nexus.sendall(answer[-1:])
                 client.sendall(b"x")
                 self.assertEqual(receive(nexus, 9), frame(2, b"x"))
 
-    def test_a_number_is_not_free_while_questions_are_under_way(self):
+    def test_a_channel_is_not_reused_before_its_requests_have_arrived(self):
         proxy = Proxy(self)
         with proxy.join_nexus() as nexus:
             nexus.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 1 << 16)
@@ -141,12 +141,12 @@ class ProxyVortad(unittest.TestCase):
             leaving.sendall(bytes(400_000))  # more than arrives while the nexus does not read
             leaving.close()
             wait_until(lambda: proxy.descriptors() < count)
-            time.sleep(REST)
+            time.sleep(REUSE_DELAY)
             with connect(proxy.client_port) as client:
                 nexus.sendall(frame(1, b"old") + frame(2, b"new"))
                 self.assertEqual(receive(client, 3), b"new")
 
-    def test_client_that_vanishes_in_a_write_ends_only_itself(self):
+    def test_a_client_that_vanishes_does_not_affect_others(self):
         proxy = Proxy(self)
         with proxy.join_nexus() as nexus:
             vanishing, other = [self.join(proxy, nexus, channel) for channel in (1, 2)]
@@ -160,7 +160,7 @@ class ProxyVortad(unittest.TestCase):
             other.sendall(b"still here")
             self.assertEqual(receive(nexus, 18), frame(2, b"still here"))
 
-    def test_a_client_that_does_not_read_holds_up_nobody_and_loses_nothing(self):
+    def test_a_client_that_does_not_read_blocks_no_other_and_loses_nothing(self):
         proxy = Proxy(self)
         data = os.urandom(8 << 20)
         with proxy.join_nexus() as nexus:
@@ -193,7 +193,7 @@ class ProxyVortad(unittest.TestCase):
                     count = proxy.descriptors()
                     others[0].close()
                     wait_until(lambda: proxy.descriptors() < count)
-                    time.sleep(REST)
+                    time.sleep(REUSE_DELAY)
                     self.join(proxy, nexus, 2)
                     for client in others:
                         client.close()
@@ -215,7 +215,7 @@ class ProxyVortad(unittest.TestCase):
                 self.assertEqual(answer.result(), data)
             nexus.shutdown(socket.SHUT_RDWR)
 
-    def test_who_may_become_the_nexus(self):
+    def test_only_the_remote_client_becomes_the_nexus(self):
         for address, source, admitted in [
                 (REMOTE, REMOTE, True), ("::ffff:" + REMOTE, REMOTE, True), (REMOTE, HERE, False),
                 (REMOTE, "127.0.0.1", False), ("::ffff:" + REMOTE, STRANGER, False),
@@ -230,7 +230,7 @@ class ProxyVortad(unittest.TestCase):
                     else:
                         self.assertEqual(nexus.recv(1), b"")
 
-    def test_strangers_are_not_looked_up(self):
+    def test_refused_hosts_are_not_looked_up(self):
         with SilentNameServer() as name_server:
             name_server.setblocking(False)
             proxy = Proxy(self)
@@ -269,7 +269,7 @@ class ProxyVortad(unittest.TestCase):
                      "mux: jvortad has 6 bytes for vorta on channel7 but there's no vorta"]:
             self.assertIn(line + "\n", self.log())
 
-    def test_no_nexus_in_time(self):
+    def test_the_time_limit_for_the_nexus(self):
         proxy = Proxy(self)
         last = "Starting to accept socket connections\n"
         wait_until(lambda: self.log().endswith(last))

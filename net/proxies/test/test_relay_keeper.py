@@ -51,7 +51,7 @@ class RelayKeeper(unittest.TestCase):
         self.addCleanup(os.umask, os.umask(0))
         first = self.launch("192.0.2.1")
         self.assertTrue(first[0])
-        # Whoever can open these files can block all launchers.
+        # Any process that can open these files can block all launchers.
         for name in STATE + "/relay_keeper_lock", MASTER:
             self.assertEqual(os.stat(name).st_mode & 0o777, 0o600)
         self.assertEqual(self.launch("192.0.2.1"), (False, *first[1:]))
@@ -68,7 +68,7 @@ class RelayKeeper(unittest.TestCase):
         self.assertTrue(self.launch(REMOTE)[0])
         self.assertEqual(self.launch("192.0.2.1"), (False, *first[1:]))
 
-    def test_a_proxy_whose_end_nobody_tells(self):
+    def test_a_proxy_that_ends_without_notice(self):
         self.launch("192.0.2.1")
         first = self.launch(REMOTE)
         waiting = int(re.search(r"started proxy_vortad, pid (\d+)", isolated.read("relay_keeper_log"))[1])
