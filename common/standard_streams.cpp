@@ -18,8 +18,8 @@ static bool is_utf8()
     return result;
 }
 
-// A control character of the second set (80 to 9F) means ESC and another character. In UTF-8, these
-// bytes are also parts of letters, but after C2 they are such characters again.
+// The bytes 80 to 9F are control characters too: each means ESC and a character from @ to _. In
+// UTF-8 they are parts of letters, except after C2.
 static std::string visible(std::string_view text)
 {
     static const bool utf8 = is_utf8();
@@ -28,7 +28,7 @@ static std::string visible(std::string_view text)
     int rest = 0; // bytes that remain of a letter
     for (size_t i = 0; i < text.size(); ++i) {
         auto c = static_cast<unsigned char>(text[i]);
-        bool second_set = c >= 0x80 && c < 0xa0;
+        bool is_high_control = c >= 0x80 && c < 0xa0;
         if (rest > 0 && c >= 0x80 && c < 0xc0) {
             --rest;
             shown += text[i];
@@ -37,7 +37,7 @@ static std::string visible(std::string_view text)
         rest = 0;
         if (utf8 && c == 0xc2 && i + 1 < text.size() && (text[i + 1] & 0xe0) == 0x80)
             continue; // depends on the next byte
-        if (second_set) {
+        if (is_high_control) {
             shown += "^[";
             shown += char(c - 0x40);
         } else if (c == 0x7f || (c < ' ' && c != '\n' && c != '\t' && c != page_end)) {

@@ -3,8 +3,8 @@
 
 // After this call, the standard streams show control characters as ^X on terminals, because names
 // of files and symbols can contain commands for a terminal. Files and pipes get the original text.
-// A closed stream stays closed: no other file gets its number, and so the output.
+// A closed stream stays closed, so that its output can't go to a file that is opened later.
 void protect_standard_streams();
 
-// Does only the last part, for a program that prints arbitrary data.
+// Only keeps closed streams closed. For programs that print arbitrary data.
 void occupy_closed_streams();

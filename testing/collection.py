@@ -23,9 +23,8 @@ def program(name):
 
 def run(name, *arguments, **options):
     """Run a built program to its end. The result has its output and errors as bytes."""
-    options.setdefault("stdin", subprocess.DEVNULL if "input" not in options else None)
-    if options["stdin"] is None:
-        del options["stdin"]
+    if "input" not in options:
+        options.setdefault("stdin", subprocess.DEVNULL)
     return subprocess.run([program(name), *arguments], capture_output=True,
                           timeout=options.pop("timeout", PATIENCE), **options)
 
