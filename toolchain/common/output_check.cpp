@@ -56,6 +56,8 @@ static bool can_be_removed(const char* name)
 {
     using std::filesystem::file_type;
     std::error_code problem;
+    if (access(name, W_OK) != 0 && errno != ENOENT)
+        return false;
     file_type type = std::filesystem::symlink_status(name, problem).type();
     if (type == file_type::symlink)
         return std::filesystem::is_regular_file(name, problem) &&

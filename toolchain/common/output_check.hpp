@@ -18,7 +18,8 @@ bool holds_source(const char* name);
 bool holds_object(const char* name);
 
 // Removes the output after a failure, so that an older one is not mistaken for this run's. Removes
-// only regular files and links to them, but no links into /proc such as /dev/stdout.
+// only regular files that can be written, and links to them, but no links into /proc such as
+// /dev/stdout.
 void remove_output(const char* name);
 
 // Opens the output file, with ACCESS as for open(). Returns -1 and sets errno on failure. The file

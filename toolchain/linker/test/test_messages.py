@@ -4,7 +4,7 @@ import struct
 import subprocess
 import unittest
 
-from collection import program, wait_until
+from collection import program, run, wait_until
 from project import ENVIRONMENT, EXIT, Project
 
 CALLS = "f: call missing\n call missing\n call missing\n call missing\n call missing\n call missing\n call missing\n"
@@ -72,7 +72,7 @@ class Messages(Project):
                 self.assertEqual(self.tether(*options, *entry, "--noinhibit-exec", "a.o", "b.o"), (0, "", messages))
                 self.assertTrue(os.path.exists(self.path("a.out")))
 
-    def test_the_output_is_no_input(self):
+    def test_outputs_do_not_overwrite_inputs_or_sources(self):
         self.compile(a="nop")
         self.assertEqual(self.tether("a.o", "-o", "./a.o"), (1, "", "tether: `a.o' is both an input and the output\n"))
         self.link("a.o", "-r", "-o", "b.o")
@@ -82,12 +82,12 @@ class Messages(Project):
         self.assertEqual(self.tether("a.o", "-Map", "b.o"),
                          (1, "", "tether: the map would overwrite the object `b.o'\n"))
 
-    def test_code_that_is_not_loaded(self):
+    def test_entry_in_a_section_that_is_not_loaded(self):
         self.compile(a=".section text\n.globl _start\n_start: nop")
         self.assertEqual(self.tether("a.o"), (
             0, "", "tether: warning: entry symbol _start is in section text, which is not loaded\n"))
 
-    def test_programs_are_no_objects(self):
+    def test_linked_programs_as_inputs(self):
         self.compile(a=".globl _start\n_start: nop\n.data\n.long _start", b="nop")
         self.link("a.o", "-o", "program")
         self.link("program", "-o", "copy")
@@ -117,7 +117,7 @@ class Messages(Project):
             self.write("a.o", bytes(changed))
             self.assertEqual(self.tether("a.o", "b.o")[::2], (1, f"tether: a.o: {message}\n"))
 
-    def test_places_in_overlays(self):
+    def test_source_lines_in_overlays(self):
         functions = "".join("\n__attribute__((section(\"%s\"))) void %s(void) { %s(); }" % row
                             for row in [(".one", "first", "u"), (".two", "second", "v")])
         self.compile("-xc", "-g", "-gz", "-fno-pic", "-fno-asynchronous-unwind-tables", a="void u(void), v(void);" + functions)
@@ -126,7 +126,7 @@ class Messages(Project):
                          "a.o: In function `first':\n{0}:2: undefined reference to `u'\n"
                          "a.o: In function `second':\n{0}:3: undefined reference to `v'\n".format(self.path("a.s")))
 
-    def test_places_that_stabs_tell(self):
+    def test_source_lines_from_stabs(self):
         # Stabs have line numbers only for code, which here has the same offsets as data.
         self.compile("-xc", "-gstabs", "-fno-pic", "-fno-asynchronous-unwind-tables", a="void first(void) {}",
                      b="extern int absent;\nint get(void) { return absent; }\nint *table[] = {&absent};")
@@ -136,7 +136,7 @@ class Messages(Project):
                              "{0}: In function `get':\n{1}:2: undefined reference to `absent'\n"
                              "{0}(.data+0x0): undefined reference to `absent'\n".format(inputs[-1], "b.s"))
 
-    def test_listings_that_are_lost(self):
+    def test_map_write_errors(self):
         self.compile(a=".globl _start\n_start: nop")
         self.assertEqual(self.tether("a.o", "-Map", "/dev/full")[::2],
                          (1, "tether: cannot write the map: No space left on device\n"))
@@ -151,7 +151,7 @@ class Messages(Project):
             self.assertFalse(os.path.exists(self.path("b.o")))
             self.assertEqual(len(os.listdir(self.folder)), 1 + others)
 
-    def test_links_at_the_same_time_do_not_mix_their_outputs(self):
+    def test_simultaneous_links_do_not_mix_their_outputs(self):
         self.compile(a="nop", b=".fill 9999")
         traces_fill_the_pipe = 50 * ["./" * 1000 + "a.o"]
         self.link("-r", *traces_fill_the_pipe, "-o", "alone")
@@ -162,7 +162,17 @@ class Messages(Project):
             first.communicate()
         self.assertEqual((first.returncode, self.read("c")), (0, self.read("alone")))
 
-    def test_outputs_have_the_rights_that_their_folder_gives(self):
+    def test_read_only_files_are_not_replaced(self):
+        self.compile(a="nop")
+        self.write("program", "o\0d")
+        os.chmod(self.path("program"), 0o444)
+        os.chmod(self.folder, 0o777)
+        options = {"user": 65534, "group": 65534, "extra_groups": []} if os.geteuid() == 0 else {}
+        result = run("tether", "a.o", "-o", "program", cwd=self.folder, **options)
+        self.assertIn(b": cannot open output file program: Permission denied\n", result.stderr)
+        self.assertEqual((result.returncode, self.read("program")), (1, b"o\0d"))
+
+    def test_outputs_get_the_default_permissions_of_their_folder(self):
         self.compile(a=".globl _start\n_start: nop")
         os.mkdir(self.path("team"))
         kinds, everything = (1, 4, 0x20), 7  # for the owner, the group and others
@@ -271,7 +281,7 @@ room                                              a.o
 
 
 class Listings(Project):
-    def test_answers(self):
+    def test_help_and_version(self):
         status, output, _ = self.tether("--help")
         for entry in HELP[1:].split("\n  -"):
             self.assertIn(entry, output)
