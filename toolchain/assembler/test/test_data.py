@@ -98,7 +98,7 @@ class Data(unittest.TestCase):
                 self.assertIn("Error: " + message, [m.split(": ", 1)[1] for m in result.messages])
                 self.assertEqual((result.status, result.object), (1, None))
 
-    def test_a_distant_word_leads_to_a_jump(self):
+    def test_jump_table_for_distant_words(self):
         result = assemble("a: .word b-a\n.word b-a\n.space 40000\nb: .byte 1\n")
         # After the data: a jump over the table, and one jump for both words.
         self.assertEqual(result.object.text[:4].hex(), "469c469c")

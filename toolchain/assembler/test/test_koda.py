@@ -92,18 +92,18 @@ class Errors(unittest.TestCase):
                 self.assertEqual([m.split(": ", 1)[1] for m in result.messages[1:]], [message])
                 self.assertEqual((result.status, result.object), (1, None))
 
-    def test_a_missing_local_label_is_told_where_it_is_used(self):
+    def test_missing_local_labels_are_reported_where_they_are_used(self):
         result = assemble("nop\njz 5f\n.long 6f\nnop\n")
         self.assertEqual([m.split(" (")[0] for m in result.messages[1:]], [
             "a.s:2: Error: local label \"5\"", "a.s:3: Error: local label \"6\""])
 
-    def test_a_refused_string_ends_its_own_line(self):
+    def test_invalid_strings_skip_only_their_line(self):
         for start in ".stabs", ".xstabs", ".print", '.print "a\\0"', '.section "a\\0"':
             with self.subTest(start):
                 self.assertEqual(assemble(start + "\n.foo\n").messages[2:],
                                  ["a.s:2: Error: Unknown pseudo-op:  `.foo'"])
 
-    def test_the_object_stays_when_asked_for(self):
+    def test_objects_with_errors(self):
         result = assemble(".byte 1\n.foo\n", "-Z")
         self.assertEqual(result.messages[2:], [
             "a.s:2: Warning: 1 error, 0 warnings, generating bad object file.", ""])
@@ -125,7 +125,7 @@ class Errors(unittest.TestCase):
                     self.assertIn(b"would overwrite the ", result.stderr)
                     self.assertEqual((result.returncode, os.path.getsize(path)), (1, 5))
 
-    def test_other_names_keep_an_old_object(self):
+    def test_links_to_an_old_object(self):
         with tempfile.TemporaryDirectory() as folder:
             old, new = os.path.join(folder, "old"), os.path.join(folder, "new")
             with open(old, "w") as file:
@@ -136,7 +136,7 @@ class Errors(unittest.TestCase):
                 self.assertEqual((os.path.getsize(old), os.path.islink(new)), (3, False))
                 os.remove(new)
 
-    def test_a_string_without_an_end(self):
+    def test_unterminated_strings(self):
         result = assemble('.ascii "a\n nop\n')
         self.assertEqual((result.messages[1], result.status), ("a.s:2: Error: end of file in string: inserted '\"'", 1))
         # Macro arguments have no escapes: \x is `a\`, which then escapes the closing quote.
@@ -144,7 +144,7 @@ class Errors(unittest.TestCase):
         self.assertEqual((result.messages[-1], result.status), (
             "a.s:4: Error: Rest of line ignored. First ignored character valued 0x0.", 1))
 
-    def test_a_text_is_not_overwritten(self):
+    def test_text_files_are_not_overwritten(self):
         with tempfile.TemporaryDirectory() as folder:
             path = os.path.join(folder, "x.s")
             with open(path, "w") as file:
@@ -154,14 +154,14 @@ class Errors(unittest.TestCase):
                 self.assertIn(b"the object would overwrite the text file", result.stderr)
                 self.assertEqual((result.returncode, os.path.getsize(path)), (1, 5))
 
-    def test_an_object_that_cannot_be_written(self):
+    def test_write_errors(self):
         for name, reason in [(os.curdir, b"create .: Is a directory"),
                              ("/dev/full", b"write /dev/full: No space left on device")]:
             result = run("koda", "-o", name, "-", input=b" nop\n")
             self.assertIn(b"FATAL: Can't " + reason, result.stderr)
             self.assertEqual(result.returncode, 1)
 
-    def test_no_message_ends_in_the_object(self):
+    def test_closed_standard_error(self):
         with tempfile.TemporaryDirectory() as folder:
             path = os.path.join(folder, "x.o")
             objects = []
@@ -182,7 +182,7 @@ class Errors(unittest.TestCase):
 
 
 class Options(unittest.TestCase):
-    def test_files_in_their_order(self):
+    def test_several_sources(self):
         with tempfile.TemporaryDirectory() as folder:
             for name in "12":
                 with open(os.path.join(folder, name), "w") as file:
@@ -206,7 +206,7 @@ class Options(unittest.TestCase):
         self.assertIn(".Lx", assemble(".Lx: nop\n", "-L").object.symbols)
         self.assertEqual(assemble(".byte 256\n", "-W").messages, [])
 
-    def test_answers(self):
+    def test_options_that_print_or_fail(self):
         name = program("koda")
         for arguments, status, expected in [
                 (["--help"], 0, "Usage: %s [option...] [asmfile...]\n" % name),
@@ -226,7 +226,7 @@ class Options(unittest.TestCase):
                 self.assertEqual(result.returncode, status)
                 self.assertTrue((result.stdout + result.stderr).decode().startswith(expected))
 
-    def test_printed_texts_give_terminals_no_commands(self):
+    def test_control_characters_are_escaped_on_terminals(self):
         terminal, output = pty.openpty()
         subprocess.run([program("koda"), "-o", os.devnull], input=b'.print "a\f\x1b]2;x\\7"\n', stdout=output, check=True)
         self.assertEqual(os.read(terminal, 1000), b"a\f^[]2;x^G\r\n")

@@ -63,7 +63,7 @@ UNDEFINED SYMBOLS
 ext
 """)
 
-    def test_letters_leave_lines_out(self):
+    def test_suboptions(self):
         self.assertEqual(assemble(SOURCE, "-acdln").output, LINES + """\
   12              \t\t.if 0
   14              \t\t.endif
@@ -72,12 +72,12 @@ ext
   16      FF
 """)
 
-    def test_after_an_error_there_are_no_addresses(self):
+    def test_errors_hide_addresses(self):
         self.assertEqual(assemble("\tnop\n\tfoo\n", "-aln").output,
                          "   1 ???? 90       \t\tnop\n   2              \t\tfoo\n"
                          "****  Error:no such 386 instruction: `foo'\n")
 
-    def test_messages_stand_under_their_lines(self):
+    def test_messages_follow_their_lines(self):
         self.assertEqual(assemble(" .byte foo\nfoo=300\n .byte 300,400\n", "-aln").output, """\
    1 ???? 2C       \t .byte foo
 ****  Error:Value of 300 too large for field of 1 bytes at 0
@@ -87,7 +87,7 @@ ext
 ****  Warning:Value 0x190 truncated to 0x90.
 """)
 
-    def test_every_line_of_every_reading(self):
+    def test_files_included_twice(self):
         source = ' .include "x"\n .include "x"\n .macro m\n .endm\n'
         self.assertEqual(assemble(source, "-aln", files={"x": " nop\n .rept 0\n .endr\n"}).output, """\
    1              \t .include "x"
@@ -102,7 +102,7 @@ ext
    4              \t .endm
 """)
 
-    def test_a_listing_that_is_lost_is_an_error(self):
+    def test_write_errors(self):
         for place in "", "=/dev/full":
             with open("/dev/full", "w") as full:
                 result = subprocess.run([program("koda"), "-o", "/dev/null", "-al" + place, "-"],

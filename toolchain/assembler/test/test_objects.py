@@ -30,12 +30,12 @@ LABELS = [
 
 
 class Objects(unittest.TestCase):
-    def test_labels_and_places(self):
+    def test_labels_and_locations(self):
         for source, expected in LABELS:
             with self.subTest(source):
                 self.assertEqual(text_of(self, source + "\n"), expected)
 
-    def test_the_listing_changes_nothing(self):
+    def test_listings_do_not_change_objects(self):
         source = "".join('s%d: .ascii "%s"\nlen = . - s%d\n.byte len\n' % (n, "x" * (n % 13 + 3), n)
                          for n in range(1000))
         expected = "".join("78" * length + "%02x" % length for length in (n % 13 + 3 for n in range(1000)))
@@ -100,7 +100,7 @@ class Objects(unittest.TestCase):
         self.assertEqual({name: symbols.get(name) for name in expected}, expected)
         self.assertNotIn(".L1", symbols)
 
-    def test_places_in_a_common_section(self):
+    def test_labels_in_a_common_section(self):
         result = assemble(".common c,8\na: .ds.b 3\nb: .ds.w 2\n.text\n.long a, b+1\n", "-M")
         self.assertEqual(result.object.symbols["c"][:3], (COMMON, 8, 8))
         self.assertEqual(result.object.text.hex(), "0000000005000000")

@@ -107,7 +107,7 @@ class Programs(Project):
         self.link_c("main", "both.o", static=True)
         self.assertEqual(self.execute("main", "x"), (2, "x 2.50 16\nlast\n"))
 
-    def test_functions_that_are_chosen_at_start(self):
+    def test_indirect_functions(self):
         self.compile("-xc", "-fPIE", main="static int five(void) { return 5; }\nstatic void *choose(void) { return five; }\n"
                      "int chosen(void) __attribute__((ifunc(\"choose\")));\n"
                      "int main(void) { int (*volatile function)(void) = chosen; return function() + chosen(); }")
@@ -124,7 +124,7 @@ class Programs(Project):
         self.link_c("main", "main.o", "-Llib", "-ltwice", "-rpath", "/nowhere", "-rpath", self.path("lib"))
         self.assertEqual(self.execute("main", "x"), (2, "x 2.50 16\nlast\n"))
 
-    def test_libraries_find_their_own_sections(self):
+    def test_section_symbols_of_shared_libraries(self):
         self.compile("-xc", "-fPIC", lib="extern int __start_set[], __stop_set[];\n"
                      "extern char _end[] __attribute__((visibility(\"hidden\")));\n"
                      "__attribute__((section(\"set\"))) int one = 3;\n"
@@ -134,7 +134,7 @@ class Programs(Project):
         self.link("a.o", "./lib.so")
         self.assertEqual(self.execute(), (5, ""))
 
-    def test_libraries_call_functions_that_programs_may_leave_out(self):
+    def test_weak_functions_of_shared_libraries(self):
         self.compile("-xc", "-fPIC", lib="int hook(void) __attribute__((weak));\nint get(void) { return hook ? hook() : 3; }")
         self.compile(a=".globl _start\n_start: call get\n movl %eax, %ebx" + EXIT, hook=".globl hook\nhook: movl $5, %eax\n ret")
         self.link("-shared", "lib.o", "-o", "lib.so")
@@ -142,7 +142,7 @@ class Programs(Project):
             self.link(*objects, "./lib.so")
             self.assertEqual(self.execute(), (status, ""))
 
-    def test_functions_at_start_and_end_run_in_their_order(self):
+    def test_constructors_and_destructors_run_by_priority(self):
         self.compile("-xc", "-fno-pic", main="#include <stdio.h>\n" + "".join(
             "__attribute__((%s(%d))) static void %s%d(void) { puts(\"%s %d\"); }\n" % (kind, n, kind, n, kind, n)
             for kind in ("constructor", "destructor") for n in (300, 101)) + "int main(void) { return 0; }")
@@ -173,7 +173,7 @@ class Programs(Project):
         return [(address + function, address + record + 8 + struct.unpack_from("<i", data, offset + record + 8)[0])
                 for function, record in entries]
 
-    def test_each_function_has_one_frame(self):
+    def test_dropped_functions_have_no_frames(self):
         self.compile(a=FRAMES % ("_start", "_start", 5), b=FRAMES % ("other", "other", 7),
                      damaged=".section .eh_frame,\"a\"\n .long 99")
         self.link("-r", "a.o", "b.o", "-o", "both.o")
@@ -204,7 +204,7 @@ class Programs(Project):
         self.link("a.o", "libupper.so", "libdeep.so.3", "-rpath-link", ".",
                   messages="tether: warning: libdeep.so.2, needed by libupper.so, may conflict with libdeep.so.3\n")
 
-    def test_the_loader_knows_where_libraries_are(self):
+    def test_libraries_in_the_loaders_directories(self):
         self.compile("-xc", "-fPIC", lib="#include <stdlib.h>\nint get(void) { return atoi(\"5\"); }")
         self.compile(a=".globl _start\n_start: call get\n movl %eax, %ebx" + EXIT)
         self.link("-shared", "lib.o", "-L" + os.path.dirname(gcc_file("libc.a")), "-lc", "-o", "lib.so")
@@ -245,14 +245,14 @@ OPTIONS = [
 
 
 class Options(Project):
-    def test_what_options_change(self):
+    def test_effects_of_options(self):
         for options, body, more, status in OPTIONS:
             with self.subTest(options):
                 self.compile(a=START + EXIT + "foo: " + body + "\n ret", b=more)
                 self.link(*options, "a.o", "b.o")
                 self.assertEqual(self.execute(), (status, ""))
 
-    def test_excluded_sections_stay_while_there_is_more_to_link(self):
+    def test_relocatable_outputs_keep_excluded_sections(self):
         self.compile(a=".globl _start\n_start: movl $5, %ebx" + EXIT + ".section .debug,\"e\"\n.ascii \"for the linker\"")
         self.link("-r", "a.o", "-o", "b.o")
         self.assertIn(b"for the linker", self.read("b.o"))
@@ -260,7 +260,7 @@ class Options(Project):
         self.assertNotIn(b"for the linker", self.read("a.out"))
         self.assertEqual(self.execute(), (5, ""))
 
-    def test_groups_stay_apart_while_there_is_more_to_link(self):
+    def test_relocatable_outputs_keep_section_groups(self):
         group = "\n.section set,\"awG\",@progbits,%s,comdat\n.long 1"
         self.compile(a=".globl _start\n_start: movl $__stop_set, %ebx\n subl $__start_set, %ebx" + EXIT + group % "one",
                      b=group % "two", c=group % "one")
@@ -272,7 +272,7 @@ class Options(Project):
         self.link("-r", "-T", "x.ld", "a.o", "b.o", "-o", "both.o")
         self.assertIn("undefined reference to `__start_set'", self.tether("both.o")[2])
 
-    def test_debugging_information_can_be_left_out(self):
+    def test_strip_debug(self):
         self.compile(a=".globl _start\n_start: movl $5, %ebx" + EXIT + ".section .debug_x,\"\"\n.ascii \"for debuggers\"")
         for options, kept in ([], True), (["-S"], False):
             self.link(*options, "a.o")

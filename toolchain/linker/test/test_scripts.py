@@ -161,13 +161,13 @@ class Layout(Project):
         self.assertEqual([(h[2], h[3], h[4]) for h in headers], [(0x500000, 0x100000, 0x201), (0x600000, 0x8000, 8), (0x700000, 0x700000, 8)])
         self.assertIn(struct.pack("<II", 0x100200, 0x8004), image)
 
-    def test_images_of_memory_lose_nothing(self):
+    def test_overlapping_sections_in_memory_images(self):
         self.compile(a="nop\n.data\n.long 1\n.section .more,\"a\"\n.long 2")
         self.write("x.ld", "SECTIONS { .text 0x100 : { *(.text) } .data 0x200 : AT (ADDR(.text) + SIZEOF(.text)) { *(.data) } }")
         self.assertIn("tether: section .data is loaded over section .more, at 0x101\n",
                       self.tether("--oformat", "binary", "-T", "x.ld", "a.o")[2])
 
-    def test_sections_that_overwrite_others(self):
+    def test_overlapping_sections(self):
         # The sections are apart in the file but overlap in memory, unless one is loaded elsewhere.
         self.compile(a=".globl _start\n_start: .skip 0x21\n.data\n.long 1")
         for place, messages in (": ", "tether: warning: section .data is loaded over section .text, at 0x500020\n"), \
@@ -176,7 +176,7 @@ class Layout(Project):
             self.link("-T", "x.ld", "a.o", messages=messages)
             self.link("-r", "-T", "x.ld", "a.o", "-o", "b.o")
 
-    def test_images_have_the_addresses_of_their_programs(self):
+    def test_memory_images_have_the_same_addresses_as_programs(self):
         # A kernel's image is debugged with the symbols of the program, so the addresses must agree.
         function = ".globl %s\n%s: .cfi_startproc\n nop\n .cfi_endproc\n"
         self.compile(a=function % ("_start", "_start"), b=function % ("f", "f") + ".data\n.ascii \"here\"\n.long .")
@@ -192,7 +192,7 @@ class Layout(Project):
             status, _, errors = self.tether("-T", "x.ld", "a.o")
             self.assertEqual((status, errors), (bool(messages), messages and "tether: %s\n" % messages))
 
-    def test_bytes_of_sections(self):
+    def test_contents_of_sections(self):
         self.compile(a=".byte 0xaa\n.data\n.byte 0xbb\n.section .more,\"aw\"\n.byte 0xcc\n.section .junk,\"aw\"\n.byte 1")
         self.write("x.ld", LAYOUT)
         self.link("--oformat", "binary", "-e", "0x100", "-T", "x.ld", "a.o", "-o", "x",
@@ -201,14 +201,14 @@ class Layout(Project):
         self.assertEqual(image[:0x18].hex(), "aa9090909090013412abcdabcdabcdab" + "feffffff00000000")
         self.assertEqual(image[0x100:].hex(), "bb00000000000000" + "cc" + "0d000000")
 
-    def test_sections_of_one_name(self):
+    def test_sections_with_the_same_name(self):
         # The second section is not loaded, and must not affect the first one.
         self.compile(a=".globl _start\n_start: movl word, %ebx" + EXIT + ".section .info,\"a\"\nword: .long 5",
                      b=".section .info,\"\"\n.long 6")
         self.link("a.o", "b.o")
         self.assertEqual(self.execute(), (5, ""))
 
-    def test_sections_without_a_place(self):
+    def test_orphan_sections(self):
         # Sections named like C identifiers have symbols around them, wherever they are placed.
         self.compile(a="""
             .globl _start
@@ -228,7 +228,7 @@ class Layout(Project):
         self.link("a.o", "b.o")
         self.assertEqual(self.execute(), (9, ""))
 
-    def test_commons_without_a_place(self):
+    def test_common_symbols_without_a_pattern(self):
         self.compile(a=".globl _start\n_start: movl $5, room\n movl room, %ebx" + EXIT + ".comm room,4")
         self.write("x.ld", "SECTIONS { . = 0x8048000 + SIZEOF_HEADERS; .text : { *(.text) } .data 0x9000000 : { *(.data) } }")
         self.link("-T", "x.ld", "a.o")
@@ -245,13 +245,13 @@ class Layout(Project):
         headers = [struct.unpack_from("<8I", self.read("a.out"), 52 + 32 * n) for n in range(3)]
         self.assertEqual([(h[0], h[6]) for h in headers], [(1, 5), (1, 6), (0x6474e551, 6)])
 
-    def test_a_misspelt_memory_region_is_told(self):
+    def test_undeclared_memory_regions(self):
         self.compile(a=".globl _start\n_start: nop")
         self.write("x.ld", "SECTIONS { .text : { *(.text) } > rma .data : { *(.data) } > ram .bss : { *(.bss) } }"
                    " MEMORY { ram : ORIGIN = 0x600000, LENGTH = 1M }")
         self.link("-T", "x.ld", "a.o", messages="tether: warning: memory region rma is not declared\n")
 
-    def test_what_follows_an_overlay(self):
+    def test_section_after_an_overlay(self):
         self.compile(a=".section .one,\"aw\"\n.skip 12,1\n.section .two,\"aw\"\n.skip 4,2\n.data\n.globl _start\n_start: .long 3")
         self.write("x.ld", "MEMORY { m : ORIGIN = 0x600000, LENGTH = 1M } SECTIONS {"
                    " OVERLAY 0x600000 : { .one { *(.one) } .two { *(.two) } } > m .data : { *(.data) } > m }")
@@ -290,7 +290,7 @@ class Layout(Project):
                 self.link(*options)
                 self.assertEqual(self.execute(), (0, ""))
 
-    def test_files_that_patterns_name_are_linked_in_their_turn(self):
+    def test_files_named_in_patterns_keep_their_order(self):
         self.compile(a=".globl _start\n_start: call f" + EXIT, f=".globl f\nf: movl $6, %ebx\n ret")
         self.archive("libf.a", {"f.o": ["f"]})
         for pattern, inputs in ("libf.a(.text)", ["a.o", "libf.a"]), ("f.o(.data)", ["a.o", "f.o"]):
@@ -299,7 +299,7 @@ class Layout(Project):
                 self.assertRegex(self.link("-e", "_start", "-T", "x.ld", *inputs, "-t"), r"(?s)a\.o.*f\.o")
                 self.assertEqual(self.execute(), (6, ""))
 
-    def test_symbols_that_are_changed(self):
+    def test_scripts_change_symbols_of_inputs(self):
         self.compile(a=".globl _start, ext\n_start: movl $ext, %ebx\n subl $0x600000, %ebx" + EXIT + ".data\next: .long 1")
         self.write("x.ld", "SECTIONS { .text 0x500000 : { *(.text) } .data 0x600000 : { *(.data) } ext += 4; }")
         for options in [], ["--relax"], ["-Map", "map"]:

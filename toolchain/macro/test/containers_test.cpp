@@ -31,7 +31,7 @@ TEST(hash, the_513th_key_is_the_last_without_growth)
     }
 }
 
-TEST(hash, coming_and_going_keys_neither_fill_nor_grow_the_table)
+TEST(hash, deleted_keys_leave_room)
 {
     hash_control table = hash_new();
     for (int i = 0; i < 5000; ++i) {
@@ -43,7 +43,7 @@ TEST(hash, coming_and_going_keys_neither_fill_nor_grow_the_table)
     EXPECT_EQ(hash_find(table, "1"), nullptr);
 }
 
-TEST(hash, insert_keeps_jam_and_replace_change)
+TEST(hash, insert_fails_for_known_keys_but_jam_and_replace_change_them)
 {
     hash_control table = hash_new();
     int a, b, c;

@@ -129,7 +129,7 @@ TEST(macro, definitions)
     EXPECT_EQ(call("n"), "no macro");
 }
 
-TEST(macro, bodies_end_at_their_own_level)
+TEST(macro, nested_bodies)
 {
     struct {
         syntax mode;

@@ -74,7 +74,7 @@ class Premac(FolderTest):
              "|.byte 'x\n|.byte '=\n|.byte '\\n\n|.byte ')\n|.byte $15\n|.byte $' '\n|.byte 31\n|.byte 'to '"),
         ])
 
-    def test_exits_leave_no_conditional_open(self):
+    def test_exitm_closes_conditionals(self):
         source = "|.MACRO m\n|.AIF 1 EQ 1\n|.EXITM\n|.AENDI\n|.ENDM\n" + "|m\n" * 150
         self.check([(source + "|.AIF 0 EQ 1\n|a\n|.AELSE\n|b\n|.AENDI\n|c", "|b\n|c")])
 
@@ -168,7 +168,7 @@ class Premac(FolderTest):
         self.assertEqual(self.premac(source, "--mri"), (lines(
             "* comment\n|movw b,2\n|c 0\n|c 7\n|c 0\n|c 7\n|same\n|.short|1\n|END m"), "", 0))
 
-    def test_messages_tell_the_whole_stack(self):
+    def test_messages_show_the_input_stack(self):
         self.write("inc.s", "\n\tm\n")
         source = lines("|.MACRO m\n|nop\n|.AENDI\n|.ENDM\n|.INCLUDE \"inc.s\"\n|.END")
         self.assertEqual(self.premac(source), (
@@ -245,13 +245,13 @@ class Premac(FolderTest):
             self.assertEqual(run("premac", "-o", output, *arguments, cwd=self.folder).returncode, 1)
             self.assertEqual(os.path.exists(output), stays, arguments)
 
-    def test_half_an_output_goes_away(self):
+    def test_partial_outputs_are_removed(self):
         large = self.write("large.s", " x\n" * 10000)
         result = run("premac", "-o", "out", large, cwd=self.folder,
                      preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (8192, 8192)))
         self.assertEqual((result.returncode, os.path.exists(self.path("out"))), (-signal.SIGXFSZ, False))
 
-    def test_who_reads_an_output_never_finds_it_empty(self):
+    def test_outputs_are_never_empty_for_other_readers(self):
         source, output = self.write("in.s", " x\n" * 100000 + " .END\n"), self.path("out")
         command = [program("premac"), "-o", output, source]
         self.write("out", "a longer text\n" * 100000)

@@ -128,27 +128,27 @@ class Symlist(unittest.TestCase):
                              (0, f"00000000 T get\t{path}:3\n         U other\t{path}:3\n"
                                  f"00000000 B value{line_of_data}\n", ""))
 
-    def test_a_list_that_is_lost(self):
+    def test_write_errors(self):
         with open("/dev/full", "wb") as full:
             result = subprocess.run([program("symlist"), "x.o"], cwd=self.folder, stdout=full, stderr=subprocess.PIPE)
         self.assertIn(b"cannot write the list: No space left on device\n", result.stderr)
         self.assertEqual(result.returncode, 1)
 
-    def test_names_give_terminals_no_commands(self):
-        self.write("names.s", b'.set "a\x1b]2;x\x07\xc3\xa9\xc2\x9bb", 1\n')
-        subprocess.run(["gcc", "-c", "names.s"], cwd=self.folder, check=True)
+    def test_control_characters_are_escaped_on_terminals(self):
+        self.write("control.s", b'.set "a\x1b]2;x\x07\xc3\xa9\xc2\x9bb", 1\n')
+        subprocess.run(["gcc", "-c", "control.s"], cwd=self.folder, check=True)
         exact = b"00000001 a a\x1b]2;x\x07\xc3\xa9\xc2\x9bb\n"
-        self.assertEqual(run("symlist", "names.o", cwd=self.folder).stdout, exact)
+        self.assertEqual(run("symlist", "control.o", cwd=self.folder).stdout, exact)
         for locale, shown in ("C.UTF-8", b"a^[]2;x^G\xc3\xa9^[[b"), ("C", b"a^[]2;x^G\xc3\xa9\xc2^[[b"):
             with self.subTest(locale):
                 terminal, output = pty.openpty()
-                subprocess.run([program("symlist"), "names.o"], cwd=self.folder, stdout=output,
+                subprocess.run([program("symlist"), "control.o"], cwd=self.folder, stdout=output,
                                env={**os.environ, "LC_ALL": locale}, check=True)
                 self.assertEqual(os.read(terminal, 1000), b"00000001 a " + shown + b"\r\n")
                 os.close(output)
                 os.close(terminal)
 
-    def test_unlisted_files(self):
+    def test_unreadable_files(self):
         missing = "No such file or directory\n"
         unknown = "file format not recognized\n"
         self.assertEqual(self.symlist(), (1, "", f"a.out: {missing}"))
@@ -162,7 +162,7 @@ class Symlist(unittest.TestCase):
         self.assertEqual(self.symlist("-u", "--target=none", "x.o"), (1, "", "x.o: invalid bfd target\n"))
         self.assertEqual(self.symlist(*["none"] * 256)[0], 255)
 
-    def test_a_lost_table_is_no_absent_one(self):
+    def test_unreadable_symbol_table(self):
         with open(os.path.join(self.folder, "x32.o"), "rb") as file:
             data = bytearray(file.read())
         first, = struct.unpack_from("<I", data, 32)
