@@ -24,7 +24,7 @@ class Selections(OnDisplay):
         return other
 
     def touch(self, x):
-        """What a program does about selections has the time of the last key or button in it."""
+        """Press a key in the editor at X. Its requests about selections have the time of its last key or button."""
         self.screen.point(x, 100)
         self.screen.key("F9")
         self.next_note_of(x)
@@ -38,7 +38,7 @@ class Selections(OnDisplay):
         for editor in (self, self.other):
             editor.eval("(define-key global-map 'f9 '(lambda () (interactive) (note 'touched)))")
 
-    def test_what_is_killed_can_be_yanked_elsewhere(self):
+    def test_killed_text_can_be_yanked_elsewhere(self):
         self.touch(100)
         self.eval('(kill-new (concat "caf" (char-to-string 233)))')
         self.touch(600)
@@ -54,7 +54,7 @@ class Selections(OnDisplay):
         self.touch(100)
         self.check("(current-kill 0)", '"newer"')
 
-    def test_menus_copy_and_paste_what_is_newest(self):
+    def test_menus_copy_and_paste_the_newest_text(self):
         self.eval("""(setq current-menubar
                               '(("Menu" ["Copy" (note (kill-new "mine")) t] ["Paste" (note (current-kill 0)) t])))""")
         self.eval("(sit-for 0)")
@@ -70,13 +70,13 @@ class Selections(OnDisplay):
         self.touch(600)
         self.other.check("(current-kill 0)", '"mine"')
 
-    def test_what_was_killed_outlives_the_frame(self):
+    def test_killed_text_outlives_its_frame(self):
         self.touch(100)
         self.eval("""(let ((frame (make-frame))) (select-frame frame) (kill-new "mine") (delete-frame frame))""")
         self.touch(600)
         self.other.check("(current-kill 0)", '"mine"')
 
-    def test_what_is_killed_is_newer_on_all_displays(self):
+    def test_killed_text_becomes_the_clipboard_of_all_displays(self):
         far = self.display()
 
         def take_clipboard():
@@ -91,7 +91,7 @@ class Selections(OnDisplay):
         take_clipboard()
         self.wait_for("(x-selection-owner-p 'CLIPBOARD)", "nil")
 
-    def test_motif_programs_find_what_was_cut_once_the_user_has_gone(self):
+    def test_motifs_clipboard_is_filled_when_the_focus_leaves(self):
         in_motif = lambda: self.screen.has_property(self.screen.root, "_MOTIF_CLIP_HEADER")
         self.screen.focus(self.window())
         self.touch(100)
@@ -102,7 +102,7 @@ class Selections(OnDisplay):
         self.touch(600)
         self.other.check("(current-kill 0)", '"cut"')
 
-    def test_letters_arrive_as_the_locale_has_them(self):
+    def test_letters_are_converted_to_the_locale(self):
         for text, received in (
                 (r"caf\303\251", "caf\xe9"),
                 (r"caf\303\251 \342\202\254", "caf\xc3\xa9 \xe2\x82\xac")):  # Latin-1 lacks the last letter
@@ -112,7 +112,7 @@ class Selections(OnDisplay):
             self.check("(current-kill 0)", f'"{received}"')
         self.check("(x-get-selection-internal 'CLIPBOARD 'UTF8_STRING)", '"caf\xc3\xa9 \xe2\x82\xac"')
 
-    def test_what_was_copied_here_comes_back_as_it_was(self):
+    def test_text_comes_back_unchanged_from_a_clipboard_manager(self):
         for (editor, x), (manager, elsewhere), text in (
                 ((self, 100), (self.other, 600), r'"caf\303\251 \342\202\254"'),  # more letters than the locale has
                 ((self.other, 600), (self, 100), r'"caf\351"')):  # bytes that are no letters there
@@ -125,7 +125,7 @@ class Selections(OnDisplay):
             self.touch(x)
             editor.check(f"(equal (current-kill 0) {text})", "t")
 
-    def test_a_killed_buffer_gives_up_its_selection_but_not_what_was_cut(self):
+    def test_killing_a_buffer_gives_up_its_selection_but_not_the_clipboard(self):
         self.touch(100)
         self.eval('(progn (kill-new "cut") (set-buffer (get-buffer-create "text")) (own-selection "selected"))')
         self.check('''(progn (set-buffer "*scratch*") (kill-buffer "text")
@@ -193,7 +193,7 @@ class Selections(OnDisplay):
         self.check("""(progn (setq x-sent-selection-hooks '(lambda (selection target sent) (note sent)) x-selection-timeout 1)
                              (own-selection (make-string 20000000 ?x))
                              (list-fonts "-") nil)""", "nil") # the server answers once it knows the owner
-        for breaks_off in ("ends", "hangs while the user types"):
+        for breaks_off in ("ends", "hangs"):
             window = self.screen.make_window()
             self.screen.XConvertSelection(self.screen.display, 1, 31, 31, window, 0)
             self.screen.wait_for_event(31, SelectionEvent)
@@ -205,24 +205,7 @@ class Selections(OnDisplay):
             self.expect("nil")
         self.expect("touched")
 
-    def test_who_takes_a_selection_answers_in_place_of_an_owner_that_ends(self):
-        for ends in ("before it answers", "within its answer"):
-            self.touch(100)
-            window = self.screen.make_window()
-            steps = self.screen.announce_pieces(window)
-            next(steps)
-            self.forms.write("(x-get-selection-internal 'PRIMARY 'UTF8_STRING)\n")
-            if ends == "before it answers":
-                self.screen.wait_for_event(30, SelectionEvent)
-            else:
-                next(steps)
-            self.touch(600)
-            self.other.eval('(own-selection "newer")')
-            self.screen.XDestroyWindow(self.screen.display, window)
-            self.screen.sync()
-            self.assertEqual(self.next_note(), '"newer"', ends)
-
-    def test_a_program_that_sends_more_than_there_is_room_for(self):
+    def test_a_selection_that_is_too_long(self):
         steps = self.screen.announce_pieces(self.screen.make_window())
         next(steps)
         self.forms.write("(x-get-selection-internal 'PRIMARY 'ANY)\n")

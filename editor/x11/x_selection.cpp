@@ -339,16 +339,15 @@ void x_on_selection_notify(XSelectionEvent* event)
         awaited_reply.window = None;
 }
 
-// Return `unbound_marker` if the owner is gone, and another program has the selection now.
-static Lisp_Object x_request_selection(const device* d, Lisp_Object selection, Lisp_Object target,
-                                       Time time)
+static Lisp_Object x_request_selection(const device* d, Lisp_Object selection, Lisp_Object target)
 {
     Window window = own_window();
     Atom property = x_data(d)->selection.QUILL_TMP;
     Atom selection_atom = lisp_symbol_to_atom(d, selection, false);
     Atom target_atom = lisp_symbol_to_atom(d, target, false);
     selection_partner owner(d, XGetSelectionOwner(x_display(d), selection_atom), NoEventMask);
-    XConvertSelection(x_display(d), selection_atom, target_atom, property, window, time);
+    XConvertSelection(x_display(d), selection_atom, target_atom, property, window,
+                      x_data(d)->mouse_timestamp);
     awaited_reply = {window, selection_atom, target_atom, false};
 
     int depth = binding_depth();
@@ -403,16 +402,9 @@ static Lisp_Object x_get_selection_internal(Lisp_Object selection, Lisp_Object t
     const device* d = resolve_x_device(nil);
     selection = selection_argument(selection);
     check_symbol(target);
-    // The owner may end without an answer when another program takes the selection. Then ask that
-    // one, which may be the editor. Owners refuse requests from before they took the selection.
-    for (Time time = x_data(d)->mouse_timestamp;; time = CurrentTime) {
-        Lisp_Object value = x_convert_owned_selection(d, selection, target);
-        if (value != nil)
-            return x_simplify_selection_value(without_type(value));
-        value = x_request_selection(d, selection, target, time);
-        if (value != unbound_marker)
-            return value;
-    }
+    Lisp_Object value = x_convert_owned_selection(d, selection, target);
+    return value == nil ? x_request_selection(d, selection, target)
+                        : x_simplify_selection_value(without_type(value));
 }
 
 // (x-disown-selection-internal SELECTION &optional TIMESTAMP)

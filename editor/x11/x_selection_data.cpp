@@ -313,15 +313,6 @@ bool selection_partner::is_gone() const
     return gone || x_data(d)->lost;
 }
 
-bool selection_partner::has_successor(Atom selection) const
-{
-    if (!is_gone())
-        return false;
-    Window now = XGetSelectionOwner(x_display(d), selection);
-    // A new window may have the same number, but one that could not be watched may still exist.
-    return now != None && (is_watched || now != window);
-}
-
 void selection_partner::note_destroyed(const XDestroyWindowEvent& event)
 {
     for (selection_partner* partner = first; partner; partner = partner->next)
@@ -339,7 +330,7 @@ struct property_wait {
     int state;
     const selection_partner& partner;
     property_wait* next;
-    int patience = 0; // the timeout after which this wait ends if others wait; 0: none
+    int timeout = 0; // 0: none
     bool over = false;
 
     ~property_wait();
@@ -363,32 +354,27 @@ property_wait::~property_wait()
     end_wait(this);
 }
 
-static bool keeps_others_waiting(const property_wait& wait)
-{
-    return wait.patience != 0 && !timeout_pending_p(wait.patience, false) &&
-           (user_input_pending() || wait.partner.came_between());
-}
-
-static Lisp_Object cancel_patience(Lisp_Object id)
+static Lisp_Object cancel_limit(Lisp_Object id)
 {
     cancel_timeout(unbox_int(id), false);
     return nil;
 }
 
 bool x_await_property_change(const selection_partner& partner, Window window, Atom property,
-                             int state, int patience)
+                             int state, int limit)
 {
     property_wait wait{x_display(partner.d), window, property, state, partner, property_waits};
     property_waits = &wait;
     int depth = binding_depth();
-    if (patience > 0) {
-        wait.patience = schedule_timeout(int64_t(patience) * 1000, 0, nil, nil, false);
-        push_unwind_handler(cancel_patience, box_int(wait.patience));
+    if (limit > 0) {
+        wait.timeout = schedule_timeout(int64_t(limit) * 1000, 0, nil, nil, false);
+        push_unwind_handler(cancel_limit, box_int(wait.timeout));
     }
     wait_until_condition(
         [](void* argument) {
             const auto* wait = static_cast<property_wait*>(argument);
-            return wait->over || wait->partner.is_gone() || keeps_others_waiting(*wait);
+            return wait->over || wait->partner.is_gone() ||
+                   (wait->timeout != 0 && !timeout_pending_p(wait->timeout, false));
         },
         &wait);
     unwind_to_depth(depth);
@@ -465,8 +451,6 @@ Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window windo
     if (found && (data.type != x_data(d)->selection.INCR ||
                   x_read_incr_transfer(owner, window, property, &data)))
         return x_property_data_to_lisp(d, data);
-    if (owner.has_successor(selection))
-        return unbound_marker;
     if (!found && XGetSelectionOwner(x_display(d), selection) == None)
         signal_error_with_object("no selection", atom_to_lisp_symbol(d, selection));
     static const char refused[] = "selection owner couldn't convert";

@@ -48,24 +48,20 @@ public:
     selection_partner(const selection_partner&) = delete;
     selection_partner& operator=(const selection_partner&) = delete;
 
-    bool is_gone() const;                      // the program or the display
-    bool came_between() const { return next; } // an older transfer waits for this one
-    // Whether the program is gone and another one owns SELECTION now.
-    bool has_successor(Atom selection) const;
+    bool is_gone() const; // the program or the display
     static bool exists() { return first; }
     static void note_destroyed(const XDestroyWindowEvent& event);
 };
 
-// Read the value that the owner of a selection put there. If there is none, return `unbound_marker`
-// when the owner has a successor to ask instead; otherwise signal an error.
+// Read the value that the owner of a selection put there. Signal an error if there is none.
 Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window window, Atom property,
                                     Lisp_Object target, Atom selection);
 
 // Wait until the partner writes a property (PropertyNewValue) or deletes it (PropertyDelete).
-// Return false if the partner is gone, or was idle for PATIENCE seconds (0: no limit) while the
-// user or another program waits. The user can quit.
+// Return false if the partner is gone, or did nothing for LIMIT seconds (0: no limit). The user can
+// quit.
 bool x_await_property_change(const selection_partner& partner, Window window, Atom property,
-                             int state, int patience = 0);
+                             int state, int limit = 0);
 
 // ---- Primitives of the other files
 
