@@ -11,13 +11,15 @@
   (let* ((time (event-timestamp event))
          (passed (- time (car mouse-last-click)))
          (place (cons (event-window event) position))
-         (again (and (equal place (cadr mouse-last-click)) (> passed 0) (<= passed multi-click-time)))
+         (again (and (equal place (cadr mouse-last-click))
+                     (> passed 0)       ; a keyboard macro repeats the times of its clicks
+                     (<= passed multi-click-time)))
          (count (if again (1+ (% (nth 2 mouse-last-click) 3)) 1)))
     (setq mouse-last-click (list time place count))
     count))
 
 (defun mouse-unit (position clicks)
-  "Return what CLICKS clicks select at POSITION, (START . END): nothing, a word or sign, or a line."
+  "Return what CLICKS clicks select at POSITION, (START . END): nothing, a word or another character, or a line."
   (save-excursion
     (goto-char position)
     (cond ((= clicks 1) (cons position position))
@@ -29,7 +31,7 @@
           (t (cons position (letter-end position))))))
 
 (defun mouse-select (anchor position clicks)
-  "Let the region be from ANCHOR, a unit, to the unit at POSITION, with point at the latter's far end."
+  "Select from ANCHOR, a unit (START . END), to the unit at POSITION, with point at the end away from ANCHOR."
   (let* ((unit (mouse-unit position clicks))
          (backward (< (car unit) (car anchor)))
          (mark (if backward (cdr anchor) (car anchor))))
@@ -42,7 +44,7 @@
 ;; ---- Dragging
 
 (defun mouse-scroll-distance (event window)
-  "Return how far EVENT is above WINDOW, below 0, or below it, in pixels; 0 for beside or in it."
+  "Return how many pixels EVENT is below WINDOW; a negative number if it is above, 0 if it is neither."
   (let ((edges (window-pixel-edges window)) (y (event-y-pixel event)))
     (cond ((< y (nth 1 edges)) (- y (nth 1 edges)))
           ((>= y (nth 3 edges)) (1+ (- y (nth 3 edges))))
@@ -64,21 +66,23 @@
                     (nth 2 drag)))))
 
 (defun mouse-track (follow)
-  "Call FOLLOW with each motion of the mouse, and with the release of its button, which ends this.
-Other events are dispatched; the selected window stays selected."
-  (let ((event (make-event)) (console (selected-console)) (window (selected-window)) released)
-    (unwind-protect
-        (while (not released)
-          (next-event event)
-          (cond ((and (memq (event-type event) '(motion button-release)) (typed-at-p console event))
-                 (setq released (eq (event-type event) 'button-release))
-                 (funcall follow event))
-                (t
-                 (dispatch-event event)
-                 (or (console-live-p console) (signal 'quit nil))
-                 (if (window-live-p window) (select-window window))
-                 (set-buffer (window-buffer)))))
-      (deallocate-event event))))
+  "Call FOLLOW with each motion of the mouse, and with the release of its button. Return true after the release.
+A key, another click or a choice from a menu ends this, too, and then does what it does."
+  (let ((event (make-event)) (console (selected-console)) (window (selected-window)) released ended)
+    (while (not (or released ended))
+      (next-event event)
+      (cond ((and (memq (event-type event) '(motion button-release)) (typed-at-p console event))
+             (setq released (eq (event-type event) 'button-release))
+             (funcall follow event))
+            ((memq (event-type event) '(key-press button-press misc-user))
+             (setq ended t)
+             (push event unread-command-events))
+            (t
+             (dispatch-event event)
+             (or (console-live-p console) (signal 'quit nil))
+             (if (window-live-p window) (select-window window)) ; programs may select another one
+             (set-buffer (window-buffer)))))
+    released))
 
 (defun mouse-track-region (anchor clicks)
   "Let the region follow the mouse until its button is released, and offer it to other programs."
@@ -105,8 +109,8 @@ Other events are dispatched; the selected window stays selected."
 ;; ---- Commands
 
 (defun mouse-set-point (event)
-  "Select the window that EVENT happened in, and go to its place. Return it, or nil if there is no text.
-A minibuffer that asks nothing is no window for the mouse."
+  "Select the window that EVENT happened in, and go to its place. Return that position, or nil if there is none.
+Nothing happens over a minibuffer that asks nothing."
   (interactive "e")
   (let ((window (event-window event)) (position (event-closest-point event)))
     (when window

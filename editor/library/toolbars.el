@@ -4,7 +4,7 @@
   "What mouse buttons do over toolbars.")
 
 (defun press-toolbar-button (event)
-  "Press the button of the toolbar that EVENT happened on, and do what it is for if it is released there."
+  "Show the toolbar button at EVENT as pressed, and run its command if the mouse is released on it."
   (interactive "e")
   (select-frame (event-channel event))  ; the window manager may focus it only later
   (let ((button (event-toolbar-button event)))
@@ -18,11 +18,11 @@
     (unwind-protect
         (progn
           (set-toolbar-button-down-flag button t)
-          (mouse-track (lambda (event)
-                         (setq over (eq button (event-toolbar-button event)))
-                         (set-toolbar-button-down-flag button over))))
-      (set-toolbar-button-down-flag button nil))
-    over))
+          (and (mouse-track (lambda (event)
+                              (setq over (eq button (event-toolbar-button event)))
+                              (set-toolbar-button-down-flag button over)))
+               over))
+      (set-toolbar-button-down-flag button nil))))
 
 (define-key toolbar-map 'button1 'press-toolbar-button)
 

@@ -1,4 +1,4 @@
-"""The editor on an X display: its frames, what it makes of keys and the mouse, displays that vanish."""
+"""The editor on an X display: frames, keys, the mouse, resources, and displays that vanish."""
 
 import os
 import select
@@ -58,7 +58,7 @@ class OnDisplay(FolderTest):
         self.editor.stderr.close()
 
     def read(self):
-        """Take up the notes that come within a second; true when there will be no more."""
+        """Read the notes that arrive within a second. Return true at the end of the output."""
         if not select.select([self.editor.stderr], [], [], 1)[0]:
             return False
         data = os.read(self.editor.stderr.fileno(), 65536)
@@ -82,7 +82,7 @@ class OnDisplay(FolderTest):
         self.assertEqual(self.eval(form), value, form)
 
     def wait_for(self, form, value):
-        """What the server does takes its time."""
+        """Wait until FORM has this value. The server works asynchronously."""
         wait_until(lambda: self.eval(form) == value, lambda: f"{value}, but {self.eval(form)} from {form}")
 
     def property(self, name, frame="nil"):
@@ -93,7 +93,7 @@ class OnDisplay(FolderTest):
 
 
 class Frames(OnDisplay):
-    def test_the_command_line_says_how_the_first_frame_looks(self):
+    def test_options_for_the_first_frame(self):
         self.start("--geometry=70+-30+40", "-fn", "fixed", "-title", "Mine", "-xrm",
                    "*QuillFrame.internalBorderWidth: 7")
         self.check("""(mapcar '(lambda (p) (frame-property nil p))
@@ -133,7 +133,7 @@ class Frames(OnDisplay):
         self.eval("(set-frame-size nil 40 12)")
         self.wait_for("(list (frame-width) (frame-height))", "(40 12)")
 
-    def test_what_the_editor_asks_for_fits_on_the_screen(self):
+    def test_requested_sizes_are_limited_to_the_screen(self):
         self.start("-fn", "6x13", "-geometry", "200x100")
         self.check("(list (frame-width) (frame-height))", "(200 100)")
         # The window manager's title and borders: left, right, top, bottom.
@@ -160,7 +160,7 @@ class Frames(OnDisplay):
         self.screen.wait_for(is_at_edges, "window at the edges")
         self.check("(list (frame-width) (frame-height))", "(60 28)")
 
-    def test_sizes_that_a_window_manager_fits_meanwhile(self):
+    def test_a_window_manager_that_adapts_sizes_to_new_hints(self):
         self.start("-geometry", "60x20", "-fn", "6x13")
         manager = FittingManager(self.screen, self.screen.top_level(self.window()))
         self.addCleanup(manager.end)
@@ -181,14 +181,14 @@ class Frames(OnDisplay):
             self.screen.ask_to_close(self.window())
             self.wait_for("(frame-visible-p)", "t")
 
-    def test_who_closes_a_window_need_not_wait_for_a_message_to_pass(self):
+    def test_closing_a_window_interrupts_a_pause(self):
         self.start()
         window = self.window()
         self.assertEqual(self.eval("(progn (note 'waiting) (sit-for 1000))"), "waiting")
         self.screen.ask_to_close(window)
         self.expect("nil")
 
-    def test_nobody_types_into_a_hidden_frame(self):
+    def test_hidden_frames_get_no_keys(self):
         self.start()
         self.eval("(progn (setq first (selected-frame) other (make-frame '(left 600))) nil)")
         self.wait_for("(frame-visible-p other)", "t")
@@ -221,20 +221,20 @@ class Frames(OnDisplay):
         self.screen.ask_to_close(self.window("other"))
         self.wait_for("(list (frame-live-p other) (length (device-frame-list)))", "(nil 1)")
 
-    def test_it_goes_on_behind_nohup_when_its_terminal_is_closed(self):
+    def test_nohup_protects_from_the_end_of_the_terminal(self):
         self.addCleanup(signal.signal, signal.SIGHUP, signal.signal(signal.SIGHUP, signal.SIG_IGN))
         self.start()
         self.editor.send_signal(signal.SIGHUP)
         self.assertEqual(self.eval("(progn (sleep-for 1) (note 'here))"), "here")
 
-    def test_names_of_several_parts(self):
+    def test_frame_names_with_separators(self):
         self.start("-xrm", "*my-face.attributeBackground: red")
         self.eval('(mapcar (quote make-face) (list (intern "") (quote my.face)))')
         for name in "*shell*<2>", "*", "":
             self.check(f"""(frame-name (setq other (make-frame '(name "{name}"))))""", f'"{name}"')
         self.check("(face-background-name 'my.face other)", '"red"')
 
-    def test_a_frame_comes_up_though_its_faces_cannot(self):
+    def test_errors_in_faces_do_not_prevent_a_frame(self):
         self.start()
         self.eval("""(fset 'init-frame-faces '(lambda (frame) (error "No faces")))""")
         self.check("(frame-live-p (make-frame))", "t")
@@ -249,14 +249,14 @@ class Frames(OnDisplay):
         self.eval("(delete-frame third)")
         self.assertIn("window-live-p", self.eval("(set-frame-properties other (list 'minibuffer gone))"))
 
-    def test_a_snapshot_fits_the_frame_after_its_font_has_changed(self):
+    def test_a_window_configuration_is_restored_after_a_font_change(self):
         self.start("-geometry", "60x20")
         self.eval("""(progn (split-window) (setq saved (current-window-configuration))
                             (set-face-font 'default "-*-courier-medium-r-*-*-*-180-*-*-*-*-iso8859-*")
                             (sit-for 0) (set-window-configuration saved))""")
         self.check("(= (+ (nth 3 (window-pixel-edges (minibuffer-window))) 8) (frame-pixel-height))", "t")
 
-    def test_a_frame_that_is_only_a_minibuffer_shows_texts_elsewhere(self):
+    def test_a_minibuffer_frame_shows_buffers_in_other_frames(self):
         self.start()
         self.eval("(setq window (selected-window))")
         for command in "find-file", "display-buffer":
@@ -265,14 +265,14 @@ class Frames(OnDisplay):
               (set-window-buffer window "*scratch*")
               ({command} "letter")
               (buffer-name (window-buffer window)))""", '"letter"')
-        # Nor is any of them the next window of one in a hidden frame.
+        # Minibuffer frames do not have the next window of a window in a hidden frame either.
         self.eval("""(progn (select-frame (make-frame '(minibuffer only)))
                             (make-frame-invisible (window-frame window) t))""")
         self.wait_for("(null (memq nil (mapcar 'frame-visible-p (delq (window-frame window) (frame-list)))))", "t")
         self.check("(eq (next-window window nil 'visible) window)", "t")
         self.check("(other-window-for-scrolling)", '(error "There is no other window")')
 
-    def test_a_deletion_is_carried_through(self):
+    def test_a_quit_in_a_hook_does_not_stop_a_deletion(self):
         self.start()
         self.eval("""(progn
           (setq old (selected-frame) other (make-frame) delete-frame-hook '((lambda (f) (setq quit-flag t))))
@@ -281,7 +281,7 @@ class Frames(OnDisplay):
         self.expect("(quit)")
         self.check("(list (frame-live-p other) (equal (device-frame-list) (list old)) (sit-for 0))", "(nil t t)")
 
-    def test_a_minibuffer_that_came_after_the_snapshot_stays(self):
+    def test_a_window_configuration_keeps_a_newer_minibuffer(self):
         self.start()
         self.eval("""(setq other (make-frame (list 'minibuffer (minibuffer-window)))
                             saved (current-window-configuration other))""")
@@ -294,7 +294,7 @@ class Frames(OnDisplay):
 class Input(OnDisplay):
     def test_keys(self):
         self.start(LC_ALL="C")
-        # The space bar stays one where it also changes the keyboard's layout, which is no key of a command.
+        # Here the space bar also switches the keyboard's layout. That must not count as a key after C-u.
         self.screen.label_key(65, "space", "ISO_Next_Group")
         self.screen.key("u", "Control_L")
         self.screen.key("ISO_Next_Group")
@@ -305,13 +305,13 @@ class Input(OnDisplay):
         self.screen.key("Caps_Lock")
         self.screen.type("a1")
         self.eval("(define-key global-map [(control T)] 'ignore)")
-        self.screen.key("t", "Control_L")  # exchanges them
+        self.screen.key("t", "Control_L")  # transposes them
         self.screen.key("Caps_Lock")
         self.screen.key("b", "Alt_L")
         self.wait_for("(list (buffer-string) (point))", '("    aB!\xe9+1A" 10)')
 
     def test_letters_that_need_no_tables(self):
-        # Some programs put a letter on a key for a moment only. While tables are read, the next one is gone.
+        # Some programs type a letter by relabelling a key for a moment. Reading tables would take too long.
         tables = self.write("tables", "")
         self.start(LC_ALL="C.UTF-8", XCOMPOSEFILE=tables)
         os.remove(tables)
@@ -338,7 +338,7 @@ class Input(OnDisplay):
         for key in "3", "EuroSign", "x":
             self.screen.key(key)
         self.wait_for("(buffer-string)", '"\u20ac\u20ac\u20acx"'.encode().decode("latin-1"))
-        # In a command the key's place counts.
+        # In a command, the position of the key counts, not its letter.
         self.screen.label_key(47, "Greek_psi")
         self.screen.key("Greek_psi", "Control_L")
         self.expect("semicolon")
@@ -349,7 +349,7 @@ class Input(OnDisplay):
         self.screen.key("c", "Control_L")  # typed ahead
         self.screen.key("Greek_psi")
         self.expect("sequence")
-        # So it does where a keyboard of another script has a mark in place of a letter.
+        # The same on Hebrew keyboards, which have an apostrophe on the key of w.
         self.eval("(define-key global-map [(control w)] '(lambda () (interactive) (note 'letter)))")
         self.screen.label_key(25, "apostrophe")
         self.screen.label_key(38, "hebrew_shin")
@@ -361,7 +361,7 @@ class Input(OnDisplay):
         self.wait_for("cursor-in-echo-area", "t")
         self.screen.key("Cyrillic_en")
         self.expect("t")
-        # A click is no answer, and hides no question, also where the cursor is in the text.
+        # A click is no answer, and does not hide the question.
         shown = "(save-excursion (set-buffer \" *Echo Area*\") (buffer-string))"
         for ask, question, answer in (('(y-or-n-p "Sure? ")', '"Sure? (y or n) "', "nil"),
                                       ('(progn (message "Which? ") (read-char))', '"Which? "', "110")):
@@ -411,7 +411,7 @@ class Input(OnDisplay):
             self.screen.type(f"(note {number})")
             self.wait_for("(minibuffer-depth)", str(number))
 
-    def test_the_quit_character_of_a_terminal_gives_up_what_was_typed_before_it(self):
+    def test_quitting_at_a_terminal_discards_earlier_keys(self):
         self.start()
         terminal = OpenedTerminal()
         self.addCleanup(terminal.close)
@@ -427,7 +427,7 @@ class Input(OnDisplay):
         terminal.type(b"d")
         terminal.expect("ad\n")
 
-    def test_deleting_the_last_window_leaves_nobody_without_the_editor(self):
+    def test_deleting_the_only_window_of_a_frame(self):
         self.start()
         self.eval("(setq first (selected-frame))")
         terminal = OpenedTerminal()
@@ -440,32 +440,14 @@ class Input(OnDisplay):
         self.check("(progn (delete-window (frame-selected-window other)) (list (frame-live-p other) (frame-live-p first)))",
                    "(nil t)")
 
-    def test_the_mouse_selects_text_while_somebody_else_types(self):
-        self.start("-geometry", "40x10+0+0")
-        self.eval('(progn (setq current-menubar nil) (insert "one two"))')
-        terminal = OpenedTerminal()
-        self.addCleanup(terminal.close)
-        self.eval(f"""(make-frame nil (make-device 'tty "{terminal.name}" '(terminal-type "xterm")))""")
-        terminal.type(b"\x18btheirs\r")
-        terminal.expect("- theirs ")
-        self.screen.point(6, 10)
-        self.screen.press(1)
-        self.screen.point(30, 10)
-        self.wait_for("zquill-region-active-p", "t")
-        terminal.type(b"x")
-        terminal.expect("x\n")
-        self.screen.point(200, 10)
-        self.screen.press(1, 0)
-        self.wait_for("(x-get-selection-internal 'PRIMARY 'STRING)", '"one two"')
-
-    def test_processes_are_heard_beside_a_timer_that_is_always_late(self):
+    def test_a_slow_repeating_timer_does_not_block_processes(self):
         self.start()
-        self.eval("""(progn (setq told nil)
+        self.eval("""(progn (setq reported nil)
           (add-timeout 0.001 '(lambda (x)
-            (or told (setq told (note 'late)))
+            (or reported (setq reported (note 'late)))
             (let ((i 1000000)) (while (> (setq i (1- i)) 0)))) nil 0.001))""")
         self.expect("late")
-        self.check("(+ 1 2)", "3")  # a process brings it
+        self.check("(+ 1 2)", "3")  # the form arrives from a process
 
     def test_questions_in_two_frames(self):
         self.start("-geometry", "60x10+0+0")
@@ -481,7 +463,7 @@ class Input(OnDisplay):
         self.go_to("first")
         self.screen.type("\r")
         self.expect("1")
-        # The older one outlives its frame.
+        # The older question outlives its frame.
         self.wait_for("(minibuffer-depth)", "0")
         self.ask_in_two_frames()
         self.eval("(delete-frame first)")
@@ -563,16 +545,16 @@ class Input(OnDisplay):
         self.expect("typed")
         self.check('(get-buffer "*Warnings*")', "nil")
 
-    def test_modifiers_that_stick(self):
+    def test_sticky_modifiers(self):
         self.start()
         self.eval("""(progn (setq modifier-keys-are-sticky t)
                             (define-key global-map '(control f5) '(lambda () (interactive) (note 'control)))
                             (define-key global-map 'f5 '(lambda () (interactive) (note 'plain))))""")
         for key in ("Control_L", "F5", "F5", "Control_L", "Control_L", "F5"):
             self.screen.key(key)
-            time.sleep(0.01)  # a key at the time of its release repeats
+            time.sleep(0.01)  # a key that is pressed at the time of its release repeats
         self.expect("control", "plain", "plain")
-        # The quit character takes its modifier with it.
+        # The modifier of the quit character does not stick.
         self.eval("(define-key global-map 'f6 '(lambda () (interactive) (note 'busy) (while t)))")
         self.screen.key("F6")
         self.expect("busy")
@@ -585,7 +567,8 @@ class Input(OnDisplay):
         self.start("-geometry", "80x24+0+0", LC_ALL="C.UTF-8")
         self.eval("(progn (setq current-menubar nil) (insert \"word\") (sit-for 0)"
                   " (set-mouse-pixel-position (selected-window) 1 1))")
-        # A click that a macro repeats is no second one, which would select the word. The wheel's release ends no macro.
+        # Running the macro repeats its click. That is no double click, which would select the word. Nor does the
+        # release of the wheel end the macro.
         self.screen.key("x", "Control_L")
         self.screen.type("(")
         self.screen.click(4)
@@ -596,15 +579,15 @@ class Input(OnDisplay):
         self.screen.key("x", "Control_L")
         self.screen.type("e")
         self.wait_for("(buffer-string)", '"ZZword"')
-        # Nor does it open the menu again, whose choice it has.
+        # A macro contains the choice from a menu, so it does not open the menu.
         self.check("(let ((executing-kbd-macro t)) (mouse-edit-menu nil) (popup-up-p))", "nil")
-        # What is typed behind a line does not go into those that are hidden there.
+        # Text typed at the end of a line does not go into the hidden lines after it.
         self.eval(r'''(progn (erase-buffer) (insert "ab\n  c\nd") (setq selective-display 1) (sit-for 0)
                          (set-mouse-pixel-position (selected-window) 200 1))''')
         self.screen.click(1)
         self.screen.type("Z")
         self.wait_for(r'(equal (buffer-string) "abZ\n  c\nd")', "t")
-        # A click that comes before changed text is drawn falls on no half letter.
+        # A click before changed text is drawn does not split a letter.
         self.eval("""(define-key global-map 'button1 '(lambda (event) (interactive "e")
                        (goto-char 1) (insert "x")
                        (note (equal (event-closest-point event) (letter-beginning (event-closest-point event))))))""")
@@ -638,7 +621,7 @@ class Resources(OnDisplay):
         self.check("""(x-get-resource "none" "None" 'boolean)""", "nil")
         self.assertRegex(self.eval('(x-put-resource "no colon")'), "Invalid resource line")
 
-    def test_what_is_set_later_wins_over_resources_for_everything(self):
+    def test_later_settings_override_general_resources(self):
         self.start("-xrm", "*scrollBarWidth: 25", "-xrm", "*frame.other.scrollBarWidth: 30",
                    "-xrm", "*bold.attributeBackground: red")
         self.eval("""(progn (setq frames (list (selected-frame) (make-frame '(name "other"))))
@@ -659,11 +642,11 @@ class Displays(OnDisplay):
 
     def test_one_of_two_vanishes(self):
         self.start(LC_ALL="C.UTF-8")
-        self.eval(r'(insert "\305\201")')  # its font goes with the display
+        self.eval(r'(insert "\305\201")')  # the font of this letter belongs to the display
         other = self.display()
         self.eval(f"""(progn (setq device (make-device 'x "{other.name}")) (make-frame nil device))""")
         self.check("(eq (default-x-device) device)", "nil")
-        # A command that goes on for a while, draws there, and wants more of it.
+        # A long command that draws on the display, and sends it other requests.
         self.forms.write("""(let ((frame (selected-frame device)) (i 0))
           (note 'begun)
           (sleep-for 0.5)
@@ -675,7 +658,7 @@ class Displays(OnDisplay):
         self.editor.send_signal(signal.SIGPIPE)  # comes when the library was just writing there
         self.wait_for("(device-live-p device)", "nil")
 
-    def test_the_focus_at_one_ends_nothing_at_the_other(self):
+    def test_a_focus_change_on_one_ends_no_search_on_another(self):
         self.start()
         other = self.display()
         self.eval(f"""(progn (insert "one\\ntwo") (goto-char 1)

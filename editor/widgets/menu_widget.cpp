@@ -291,7 +291,7 @@ static void grab_pointer(Widget w, Time time)
     open_menus.append(w); // even without the pointer, so that keys can close it
 }
 
-// CurrentTime, because the server ignores a time before the grab, which that of the click may be.
+// Use CurrentTime: the server ignores times before the grab, and the click may be older.
 static void release_pointer(Widget w)
 {
     forget_open_menu(w);
@@ -379,21 +379,15 @@ static void start_action(Widget w, XEvent* event, String*, Cardinal*)
     follow_pointer(w, pointer_event_of(event));
 }
 
-// The pointer may move a little during a click.
-static bool is_near(int x, int y, int other_x, int other_y)
-{
-    constexpr int pixels = 5;
-    return std::abs(x - other_x) < pixels && std::abs(y - other_y) < pixels;
-}
-
 static void drag_action(Widget w, XEvent* event, String*, Cardinal*)
 {
     menu_state& state = state_of(w);
     if (!takes(w, event, MotionNotify) || !state.grabbed)
         return;
-    state.pointer_rests =
-        state.pointer_rests &&
-        is_near(event->xmotion.x_root, event->xmotion.y_root, state.press_x, state.press_y);
+    constexpr int click_range = 5; // pixels; the pointer may move a little during a click
+    state.pointer_rests = state.pointer_rests &&
+                          std::abs(event->xmotion.x_root - state.press_x) < click_range &&
+                          std::abs(event->xmotion.y_root - state.press_y) < click_range;
     if (!state.pointer_rests)
         follow_pointer(w, pointer_event_of(event));
 }
@@ -413,32 +407,12 @@ static bool release_keeps_menu(Widget w, Time time)
     return true;
 }
 
-static constinit XButtonEvent last_choice{}; // the release that chose an item
-static bool choice_goes_on;
-
 static void select_action(Widget w, XEvent* event, String*, Cardinal*)
 {
-    menu_state& state = state_of(w);
-    if (!takes(w, event, ButtonRelease) || !state.grabbed ||
-        release_keeps_menu(w, event->xbutton.time))
-        return;
-    bool is_click =
-        is_near(event->xbutton.x_root, event->xbutton.y_root, state.press_x, state.press_y);
-    if (state.chain.back()->call_data && is_click)
-        last_choice = event->xbutton;
-    leave(w, state.chain.back());
-}
-
-bool xzw_menu_choice_goes_on(const XButtonEvent& event)
-{
-    // The toolkit's default of 200 milliseconds is too short for some users.
-    Time longest_pause = std::max(Time(XtGetMultiClickTime(event.display)), Time(400));
-    if (event.type == ButtonPress)
-        choice_goes_on =
-            event.display == last_choice.display && event.button == last_choice.button &&
-            event.time - last_choice.time <= longest_pause &&
-            is_near(event.x_root, event.y_root, last_choice.x_root, last_choice.y_root);
-    return choice_goes_on;
+    const menu_state& state = state_of(w);
+    if (takes(w, event, ButtonRelease) && state.grabbed &&
+        !release_keeps_menu(w, event->xbutton.time))
+        leave(w, state.chain.back());
 }
 
 void xzw_menu_popup(Widget menu, XEvent* event)

@@ -10,6 +10,3 @@ void xzw_menu_popup(Widget menu, XEvent* event); // at the pointer
 bool xzw_menu_is_open(Display* display);
 // Close the open menu on DISPLAY without a choice. Return false when none is open.
 bool xzw_menu_close_open(Display* display);
-// Whether EVENT, in another window, continues the click that chose an item. Some users double-click
-// on menu items.
-bool xzw_menu_choice_goes_on(const XButtonEvent& event);

@@ -2,6 +2,7 @@
 
 #include "widgets/menu_widget.hpp"
 #include "widgets/scrollbar_widget.hpp"
+#include "x11/x_events.hpp"
 
 #include <algorithm>
 #include <cmath>
@@ -118,27 +119,6 @@ static wlib_scroll_action action_of(xzw_scrollbar_reason reason)
     }
 }
 
-static Time time_of(const XEvent* event)
-{
-    if (!event)
-        return 0;
-    switch (event->type) {
-    case KeyPress:
-    case KeyRelease:
-        return event->xkey.time;
-    case ButtonPress:
-    case ButtonRelease:
-        return event->xbutton.time;
-    case MotionNotify:
-        return event->xmotion.time;
-    case EnterNotify:
-    case LeaveNotify:
-        return event->xcrossing.time;
-    default:
-        return 0;
-    }
-}
-
 static void scrollbar_used(Widget widget, XtPointer closure, XtPointer call_data)
 {
     const wlib_instance* instance = instance_of(closure);
@@ -148,10 +128,10 @@ static void scrollbar_used(Widget widget, XtPointer closure, XtPointer call_data
     const wlib_entry* entry = instance->entry;
     if (!entry->tree || !entry->tree->scrollbar || !entry->pre_activate)
         return;
-    wlib_scrollbar_values& told = *entry->tree->scrollbar;
-    wlib_scroll_event event{action_of(data->reason), editor_position(told, data->value),
-                            time_of(data->event)};
-    told.slider_position = -1; // the slider has moved, so the next update must set it
+    wlib_scrollbar_values& values = *entry->tree->scrollbar;
+    wlib_scroll_event event{action_of(data->reason), editor_position(values, data->value),
+                            data->event ? x_time_of_event(*data->event) : 0};
+    values.slider_position = -1; // the slider has moved, so the next update must set it
     entry->pre_activate(widget, entry->id, &event);
 }
 

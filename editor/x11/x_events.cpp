@@ -6,7 +6,6 @@
 #include "console/console.hpp"
 #include "core/allocate.hpp"
 
-#include "widgets/menu_widget.hpp"
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_frame.hpp"
@@ -265,7 +264,7 @@ static bool convert_other(device* d, XEvent& e, event* to)
 
 // ---- All events
 
-static Time time_of(const XEvent& e) // 0: it has none
+Time x_time_of_event(const XEvent& e)
 {
     switch (e.type) {
     case KeyPress:
@@ -302,7 +301,7 @@ bool x_event_to_editor_event(XEvent* from, event* to)
 {
     device* d = x_device_from_display(from->xany.display);
     x_device_data* data = x_data(d);
-    if (Time time = time_of(*from))
+    if (Time time = x_time_of_event(*from))
         data->last_server_timestamp = time;
     switch (from->type) {
     case KeyPress:
@@ -310,9 +309,7 @@ bool x_event_to_editor_event(XEvent* from, event* to)
     case ButtonRelease:
         if (from->xany.send_event && !allow_synthetic_events)
             return false;
-        if (from->type != KeyPress && xzw_menu_choice_goes_on(from->xbutton))
-            return false;
-        data->mouse_timestamp = data->global_mouse_timestamp = time_of(*from);
+        data->mouse_timestamp = data->global_mouse_timestamp = x_time_of_event(*from);
         x_sticky_modifier_step(from, d);
         return from->type == KeyPress ? convert_key(d, from->xkey, to)
                                       : convert_button(d, from->xbutton, to);

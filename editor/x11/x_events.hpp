@@ -37,7 +37,6 @@ template <class Body> void call_with_errors_as_warnings(Body body)
 
 void x_widget_event_handler(Widget widget, XtPointer closure, XEvent* event, Boolean* go_on);
 void x_queue_event(Lisp_Object event);
-bool x_user_events_wait();                  // queued for the command loop
 void x_poll_for_quit(const device* silent); // skips SILENT, a display that does not answer
 void x_queue_user_event(Lisp_Object channel, Lisp_Object function, Lisp_Object object);
 
@@ -47,6 +46,7 @@ void x_dispatch_magic_event(event* e);
 // ---- Conversion (x_events.cpp)
 
 bool x_event_to_editor_event(XEvent* from, event* to); // false: the editor ignores the event
+Time x_time_of_event(const XEvent& e);                 // 0: it has none
 // A magic event stores the parts of its X event that are needed to act on it.
 void keep_x_event(const XEvent& from, event* to);
 XEvent kept_x_event(const event* e);

@@ -31,9 +31,6 @@ bool menu_part_is_left_out(Lisp_Object config, Lisp_Object included);
 // Return false if the item's conditions exclude it.
 bool button_descriptor_to_item(Lisp_Object descriptor, wlib_value* item, bool allow_text_field,
                                bool no_keys);
-// Enable ITEM, and evaluate its condition only when it is chosen. For menus that open while earlier
-// events are still queued, which may change the condition, for example by selecting text.
-void decide_when_chosen(Lisp_Object descriptor, wlib_value* item);
 void item_selection_callback(Widget widget, int id, void* call_data);
 
 inline void* item_call_data(Lisp_Object x)

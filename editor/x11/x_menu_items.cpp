@@ -25,8 +25,7 @@ static Lisp_Object Vpopup_callbacks; // ((ID . popup-data) ...)
 static constinit struct {
     symbol_global menu_no_selection_hook{"menu-no-selection-hook"}, run_hooks{"run-hooks"},
         call_interactively{"call-interactively"},
-        substitute_command_keys{"substitute-command-keys"}, signal{"signal"}, quote{"quote"},
-        if_{"if"};
+        substitute_command_keys{"substitute-command-keys"}, signal{"signal"}, quote{"quote"};
 } symbols;
 
 int next_widget_id()
@@ -100,7 +99,7 @@ void close_popups_of_frame(const frame* f)
 
 // ---- Separators: "--", "==", "--:STYLE"
 
-static const char* behind_line(const char* text)
+static const char* text_after_line(const char* text)
 {
     char sign = *text;
     if (sign != '-' && sign != '=')
@@ -112,13 +111,13 @@ static const char* behind_line(const char* text)
 
 bool separator_label_p(const char* text)
 {
-    const char* rest = text ? behind_line(text) : nullptr;
+    const char* rest = text ? text_after_line(text) : nullptr;
     return rest && (!*rest || *rest == '!' || *rest == ':');
 }
 
 std::string separator_style_of(const char* text)
 {
-    const char* rest = behind_line(text);
+    const char* rest = text_after_line(text);
     if (rest && *rest == ':')
         return rest + 1;
     bool double_line = rest && *text == '=' && (!*rest || *rest == '!');
@@ -267,18 +266,6 @@ bool button_descriptor_to_item(Lisp_Object descriptor, wlib_value* item, bool al
 static Lisp_Object quoted(Lisp_Object x)
 {
     return list_of_two(symbols.quote, x);
-}
-
-void decide_when_chosen(Lisp_Object descriptor, wlib_value* item)
-{
-    button_descriptor button = parse_descriptor(descriptor);
-    if (item->enabled || button.active == nil)
-        return;
-    Lisp_Object call = is_symbol(button.callback)
-                           ? list_of_two(symbols.call_interactively, quoted(button.callback))
-                           : button.callback;
-    item->enabled = true;
-    item->call_data = item_call_data(list_of_three(symbols.if_, button.active, call));
 }
 
 static void queue_choice(frame* f, void* call_data)

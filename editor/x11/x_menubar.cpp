@@ -35,7 +35,7 @@ static constinit struct {
 
 // ---- From Lisp descriptions to items
 
-static Lisp_Object told_mistakes; // a weak list
+static Lisp_Object reported_mistakes; // a weak list
 
 enum class menu_kind { menubar, submenu, popup };
 
@@ -145,10 +145,10 @@ bool menu_conversion::convert_list(Lisp_Object description, wlib_value* item, in
 template <class Body> static void convert_part_of_menubar(Lisp_Object part, Body body)
 {
     Lisp_Object error = error_within(body);
-    Lisp_Object& told = as<weak_list>(told_mistakes)->list;
-    if (error == nil || memq_unchecked(part, told) != nil)
+    Lisp_Object& reported = as<weak_list>(reported_mistakes)->list;
+    if (error == nil || memq_unchecked(part, reported) != nil)
         return;
-    told = cons(part, told);
+    reported = cons(part, reported);
     queue_warning(shared.x, shared.warning, error);
 }
 
@@ -188,13 +188,10 @@ bool menu_conversion::convert(Lisp_Object description, wlib_value* item, int dep
     check_native_stack();
     if (is_string(description))
         convert_string(description, item);
-    else if (is_vector(description)) {
-        bool is_shown = button_descriptor_to_item(description, item, true,
-                                                  kind == menu_kind::menubar && depth < 2);
-        if (kind != menu_kind::popup && x_user_events_wait())
-            decide_when_chosen(description, item);
-        return is_shown;
-    } else if (is_cons(description))
+    else if (is_vector(description))
+        return button_descriptor_to_item(description, item, true,
+                                         kind == menu_kind::menubar && depth < 2);
+    else if (is_cons(description))
         return convert_list(description, item, depth);
     else if (description == nil)
         signal_error_formatted("nil may not appear in menu descriptions");
@@ -491,7 +488,7 @@ void x_menubar_set_methods()
 void register_variables_x_menubar()
 {
     last_popup_selection_id = -1;
-    told_mistakes = new_weak_list(weak_list_kind::simple);
-    register_static_root(&told_mistakes);
+    reported_mistakes = new_weak_list(weak_list_kind::simple);
+    register_static_root(&reported_mistakes);
     provide(intern_zstring("lumo-menubars"));
 }

@@ -295,11 +295,6 @@ static bool queue_has_event(bool user_only)
     return false;
 }
 
-bool x_user_events_wait()
-{
-    return queue_has_event(true);
-}
-
 static bool x_input_pending(bool user_only)
 {
     static int seen_signals;
