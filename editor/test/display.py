@@ -113,7 +113,7 @@ class Display(VirtualDisplay):
         self.sync()
 
     def title(self, window, name="_NET_WM_NAME", encoding="utf-8"):
-        """What present window managers show above the window; old ones, by WM_NAME, in Latin-1."""
+        """Return the title that window managers show. Old ones use WM_NAME, in Latin-1."""
         kind, size, left, text = c_ulong(), c_ulong(), c_ulong(), c_char_p()
         self.XGetWindowProperty(self.display, self.top_level(window), self.atom(name), 0, 1000, 0, 0,
                                 byref(kind), byref(c_int()), byref(size), byref(left), byref(text))
@@ -125,7 +125,7 @@ class Display(VirtualDisplay):
         self.set_atoms(self.top_level(window), "WM_STATE", "WM_STATE", 3, 0)
 
     def support_activation(self):
-        """Promise to show hidden windows, and listen to who asks for that."""
+        """Announce that this window manager can show hidden windows, and select the requests for it."""
         self.XSelectInput(self.display, self.root, 1 << 19)
         self.set_atoms(self.root, "_NET_SUPPORTED", "ATOM", self.atom("_NET_ACTIVE_WINDOW"))
 
@@ -161,7 +161,7 @@ class Display(VirtualDisplay):
         return event
 
     def announce_pieces(self, window):
-        """Own the selection PRIMARY with WINDOW, and when it is asked for, promise to send it in pieces."""
+        """Own the selection PRIMARY with WINDOW. When it is requested, announce that it comes in pieces."""
         self.XSetSelectionOwner(self.display, self.atom("PRIMARY"), window, 0)
         self.sync()
         yield
@@ -176,7 +176,7 @@ class Display(VirtualDisplay):
 
 
 class Tunnel:
-    """A way to a display that breaks once LIMIT bytes of its answers have passed."""
+    """Forwards connections to a display, and breaks them after LIMIT bytes of answers."""
 
     def __init__(self, display):
         self.server = f"/tmp/.X11-unix/X{display.name[1:]}"

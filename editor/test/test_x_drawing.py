@@ -8,7 +8,7 @@ from test_x_display import OnDisplay
 
 WHITE, BLACK, RED, GREEN, BLUE = 0xffffff, 0, 0xff0000, 0xff00, 0xff
 
-# One window with text alone, from the corner on.
+# A frame that shows only text, from its corner on.
 PLAIN = r"""
 (let ((inhibit-read-only t))
   (set-specifier default-toolbar-visible-p nil)
@@ -161,7 +161,7 @@ class Drawing(OnPlainFrame):
             wait_until(lambda: {pixel for row in self.screen.pixels(window, 0, top, 9, self.height)
                                 for pixel in row} == colors, f"{selected} that is selected")
 
-    def test_the_cursor_goes_behind_a_message_that_is_already_there(self):
+    def test_the_cursor_moves_after_a_message_that_is_already_shown(self):
         top = int(self.eval('(progn (message "Key? ") (sit-for 0) (frame-pixel-height))')) - self.height
 
         def places():
@@ -172,7 +172,7 @@ class Drawing(OnPlainFrame):
             self.eval(f"(progn (setq cursor-in-echo-area {waits}) (sit-for 0))")
             wait_until(lambda: places() == wanted, "cursor")
 
-    def test_more_colours_than_graphics_contexts_are_kept(self):
+    def test_more_colours_than_cached_graphics_contexts(self):
         self.eval(r"""(let ((i 0))
           (while (< i 155)
             (insert (if (= 30 (% i 31)) "\n" " "))
@@ -183,7 +183,7 @@ class Drawing(OnPlainFrame):
             for i in (0, 20, 77, 140):
                 self.wait_for_colors({i + 1 << 16}, i % 31, i // 31)
 
-    def test_changes_leave_what_drawing_everything_does(self):
+    def test_partial_and_full_redraws_give_the_same_picture(self):
         self.insert("Łódź t日本\\nmore Сe\u0301Д text")
 
         def look():
@@ -221,12 +221,12 @@ class Drawing(OnPlainFrame):
             self.assertTrue(seen == look(), change)
         self.check("(= (frame-pixel-width) (nth 2 (window-pixel-edges)))", "t")
 
-    def test_the_overlay_arrow_is_whole_where_the_text_below_ends_within_a_letter(self):
+    def test_horizontal_scrolling_does_not_cut_the_overlay_arrow(self):
         self.insert(r"ab\nmore")
         self.eval("""(progn (setq overlay-arrow-string "=>" overlay-arrow-position (copy-marker 1)) (draw))""")
         arrow = self.cell(0, width=2)
         self.assertIn(BLACK, self.colors(1))
-        self.eval("(progn (scroll-left 2) (draw))")  # a mark of another width than letters is left
+        self.eval("(progn (scroll-left 2) (draw))")  # the truncation mark, which is not as wide as a letter, remains
         self.assertEqual(self.cell(0, width=2), arrow)
 
     def test_what_was_covered_is_drawn_again(self):
@@ -241,7 +241,7 @@ class Drawing(OnPlainFrame):
         self.eval("(progn (delete-frame other) (select-frame frame) nil)")
         wait_until(lambda: self.screen.pixels(window, *area) == before, "picture as before")
 
-    def test_beside_and_below_smaller_windows_nothing_of_their_text_is_left(self):
+    def test_shrinking_a_frame_clears_its_old_text(self):
         self.insert("x" * 40)
         for frame in "(selected-frame)", "(make-frame '(minibuffer nil left 400 width 40 height 10))":
             self.eval(f"(progn (select-frame {frame}) (draw))")
@@ -252,7 +252,7 @@ class Drawing(OnPlainFrame):
 
 
 def gif(rows, interlaced):
-    """A GIF of four colours: every pixel a code of its own, and the table of codes emptied before it grows."""
+    """Return a GIF with four colours. Codes that clear the table of codes keep all codes at 3 bits."""
     order = [y for start, step in ((0, 8), (4, 8), (2, 4), (1, 2)) for y in range(start, len(rows), step)]
     pixels = [pixel for y in (order if interlaced else range(len(rows))) for pixel in rows[y]]
     codes = [code for i, pixel in enumerate(pixels) for code in ([4] if i % 2 == 0 else []) + [pixel]] + [5]
@@ -264,7 +264,7 @@ def gif(rows, interlaced):
 
 
 def gray_jpeg_of_four_inks():
-    """All 8 by 8 pixels have half of each ink: in every block, no coefficient differs from 0."""
+    """Return a CMYK JPEG of 8 by 8 pixels with half of each ink, so that all coefficients are 0."""
     def part(kind, *data):
         data = b"".join(bytes((x,)) if isinstance(x, int) else x for x in data)
         return b"\xff" + bytes((kind,)) + (len(data) + 2).to_bytes(2, "big") + data
@@ -315,7 +315,7 @@ static char *a[] = {
         masked = bitmap % ':foreground "red" :background "blue" :mask-data (9 2 "\\003\\000\\000\\000")'
         self.assertEqual(self.shown(masked, 3, 1), [[RED, BLUE, WHITE]])
 
-    def test_places_in_the_line(self):
+    def test_baselines_of_images(self):
         self.eval(r"""(progn (setq glyph (make-glyph '[xbm :data (8 4 "\377\377\377\377")]))
                             (insert "x") (set-extent-begin-glyph place glyph))""")
         for percentage, top in (("nil", 0), (100, self.ascent - 4), (25, self.ascent - 1)):
@@ -361,7 +361,7 @@ static char *a[] = {
             self.check(f"""(let ((i (make-image-instance '{image} nil 'pointer)))
                              (set-frame-pointer nil i)
                              (image-instance-hotspot-x i))""", "nil")
-            self.screen.point(10, len(image))  # the server looks at each move
+            self.screen.point(10, len(image))  # the server changes the picture when the pointer moves
             self.screen.wait_for(lambda: self.screen.pointer_colors() == colors, f"pointer with {colors}")
 
     def test_errors(self):
@@ -407,7 +407,7 @@ class ColorsAndFonts(OnDisplay):
                    "((4626 13364 43947) t t nil nil)")
         self.assertIn("unrecognized color", self.eval('(make-color-instance "no colour")'))
 
-    def test_colours_that_the_editor_does_not_ask_for(self):
+    def test_built_in_colours_have_the_values_of_the_server(self):
         self.start()
         for name in ("black", "white", "gray30", "gray35", "gray40", "gray75", "gray80", "WhiteSmoke", "navy", "blue",
                      "light sky blue", "PaleTurquoise", "DarkSlateGray", "cyan", "dark cyan", "dark green", "DarkGreen",

@@ -54,10 +54,10 @@ void make_menu_gcs(Widget w)
                      ? scaled_pixel(w, background, 0.85, part.foreground)
                      : part.foreground;
 
-    auto make = [&](menu_gc which, Pixel pixel, Pixel behind, XGCValues fill = {},
+    auto make = [&](menu_gc which, Pixel pixel, Pixel other, XGCValues fill = {},
                     unsigned long fill_mask = 0) {
         fill.foreground = pixel;
-        fill.background = behind;
+        fill.background = other;
         fill.graphics_exposures = False;
         state.gcs[which] =
             XCreateGC(XtDisplay(w), RootWindowOfScreen(XtScreen(w)),
@@ -294,10 +294,12 @@ struct item_painter {
     const pixel_area& area = placed.area;
     int shadow = part.shadow_thickness;
     bool in_bar = is_bar(w, pane);
-    bool
-        highlighted = state.chain.size() > size_t(pane) + 1 && state.chain[size_t(pane) + 1] == item
-                      && item->enabled;
 
+    bool is_highlighted() const
+    {
+        size_t next = size_t(pane) + 1;
+        return item->enabled && next < state.chain.size() && state.chain[next] == item;
+    }
     GC gc(menu_gc which) const { return state.gcs[which]; }
     shadow_gcs raised() const { return {gc(top_shadow_gc), gc(bottom_shadow_gc)}; }
     int text_top() const { return area.y + shadow + part.vertical_spacing; }
@@ -375,7 +377,7 @@ void item_painter::draw_arrow(int x, int y, int size) const
     XPoint inner[] = {point_at(x + shadow, y + slant), point_at(x + tip - 2 * shadow, middle),
                       point_at(x + shadow, y + size - slant)};
     XFillPolygon(display, p.window, gc(background_gc), outer, 3, Convex, CoordModeOrigin);
-    shadow_gcs gcs = highlighted ? raised().exchanged() : raised();
+    shadow_gcs gcs = is_highlighted() ? raised().exchanged() : raised();
     for (int i = 0; i < 3; ++i) {
         int next = (i + 1) % 3;
         XPoint facet[] = {outer[i], outer[next], inner[next], inner[i]};
@@ -387,8 +389,8 @@ void item_painter::draw_arrow(int x, int y, int size) const
 void item_painter::draw_frame() const
 {
     shadow_gcs gcs = raised(), erasing{gc(background_gc), gc(background_gc)};
-    if (highlighted || !in_bar || item->type != BUTTON_TYPE) {
-        draw_shadow_frame(display, p.window, highlighted ? gcs : erasing, area, shadow);
+    if (is_highlighted() || !in_bar || item->type != BUTTON_TYPE) {
+        draw_shadow_frame(display, p.window, is_highlighted() ? gcs : erasing, area, shadow);
         return;
     }
     // An etched frame: one frame inside another.
@@ -415,8 +417,8 @@ void item_painter::draw() const
         label_x = area.x + p.left_column;
     else if (has_indicator(item))
         label_x += indicator + part.arrow_spacing;
-    int behind_label = in_bar ? label_x + text_width(w, label) + shadow : label_x + p.label_column;
-    behind_label += part.arrow_spacing;
+    int after_label = in_bar ? label_x + text_width(w, label) + shadow : label_x + p.label_column;
+    after_label += part.arrow_spacing;
 
     draw_text(label, label_x);
     if (item->type == TOGGLE_TYPE)
@@ -424,9 +426,9 @@ void item_painter::draw() const
     else if (item->type == RADIO_TYPE)
         draw_diamond(indicator_x, text_top() + (height - indicator) / 2, indicator);
     if (is_submenu(item) && item->contents && !in_bar)
-        draw_arrow(behind_label, text_top() + (height - arrow_size(part)) / 2, arrow_size(part));
+        draw_arrow(after_label, text_top() + (height - arrow_size(part)) / 2, arrow_size(part));
     else if (!item->key.empty() && !in_bar && !is_submenu(item) && item->type != TEXT_TYPE)
-        draw_text(item->key, behind_label);
+        draw_text(item->key, after_label);
     if (item->type != TEXT_TYPE)
         draw_frame();
 }

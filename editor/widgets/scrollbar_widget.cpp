@@ -11,7 +11,7 @@
 enum : unsigned char { vertical = 1, horizontal = 2 };
 
 enum class bar_action { none, drag, back, forward, page_back, page_forward };
-enum class bar_part { none, slider, first_arrow, second_arrow, before_slider, behind_slider };
+enum class bar_part { none, slider, first_arrow, second_arrow, before_slider, after_slider };
 enum class page_mode { none, forward, back }; // a press in the trough scrolls by a page
 
 struct xzw_scrollbar_part {
@@ -105,7 +105,7 @@ static bar_part part_at(Widget w, int x, int y)
     along -= l.trough_start - bar.shadow_thickness;
     if (along < bar.place.above)
         return bar_part::before_slider;
-    return along < bar.place.above + bar.place.slider ? bar_part::slider : bar_part::behind_slider;
+    return along < bar.place.above + bar.place.slider ? bar_part::slider : bar_part::after_slider;
 }
 
 static int pointer_along(Widget w, const XEvent* event)
@@ -383,10 +383,10 @@ static bar_part part_for_press(Widget w, const XButtonEvent& event)
     bar_part part = part_at(w, event.x, event.y);
     page_mode paging = bar_of(w).paging;
     bool in_trough = part == bar_part::slider || part == bar_part::before_slider ||
-                     part == bar_part::behind_slider;
+                     part == bar_part::after_slider;
     if (!in_trough || paging == page_mode::none)
         return part;
-    return paging == page_mode::forward ? bar_part::behind_slider : bar_part::before_slider;
+    return paging == page_mode::forward ? bar_part::after_slider : bar_part::before_slider;
 }
 
 static void select_action(Widget w, XEvent* event, String*, Cardinal*)
@@ -422,7 +422,7 @@ static void select_action(Widget w, XEvent* event, String*, Cardinal*)
         reason = xzw_scrollbar_reason::page_decrement;
         bar.action = bar_action::page_back;
         break;
-    case bar_part::behind_slider:
+    case bar_part::after_slider:
         reason = xzw_scrollbar_reason::page_increment;
         bar.action = bar_action::page_forward;
         break;
@@ -486,7 +486,7 @@ static void jump_action(Widget w, XEvent* event, String*, Cardinal*)
     xzw_scrollbar_part& bar = bar_of(w);
     bar_part part = part_at(w, event->xbutton.x, event->xbutton.y);
     if (part != bar_part::slider && part != bar_part::before_slider &&
-        part != bar_part::behind_slider)
+        part != bar_part::after_slider)
         return;
     grab_keyboard(w, event->xbutton.time);
     int pixel = pointer_along(w, event), old_value = bar.numbers.value;

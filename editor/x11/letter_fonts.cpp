@@ -73,7 +73,7 @@ styled_letters::styled_letters(Display* display, const letter_style& style)
     FcPatternAddInteger(pattern, FC_SLANT, style.slanted ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
     FcPatternAddInteger(pattern, FC_RGBA,
                         FC_RGBA_NONE); // coloured edges would be wider than the letter
-    // If the server cannot blend colours, smooth letters must wait for the pixels below them.
+    // Without blending in the server, Xft waits for the pixels below each smooth letter.
     if (mixes_colors(display)) {
         server_copy =
             XRenderCreateGlyphSet(display, XRenderFindStandardFormat(display, PictStandardA8));

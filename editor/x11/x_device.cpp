@@ -45,13 +45,19 @@ static constinit struct {
 
 // ---- Finding devices
 
-device* x_device_from_display(Display* display)
+device* find_x_device(const Display* display)
 {
     device* found = nullptr;
     for_each_x_device([&](device* d) {
         if (x_data(d) && x_display(d) == display)
             found = d;
     });
+    return found;
+}
+
+device* x_device_from_display(Display* display)
+{
+    device* found = find_x_device(display);
     if (!found) {
         const char* name = DisplayString(display);
         print_to_stderr("\n%s: Fatal X Condition.  Asked about display we don't own: \"%s\"\n",

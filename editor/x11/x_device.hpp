@@ -23,6 +23,7 @@ public:
     x_nested& operator=(const x_nested&) = delete;
 };
 
+device* find_x_device(const Display* display);   // null: it has none
 device* x_device_from_display(Display* display); // ends the program for an unknown display
 device* resolve_x_device(Lisp_Object device);    // nil: the selected one
 Display* resolve_x_display(Lisp_Object device);

@@ -153,15 +153,15 @@ static std::string first_match(const device* d, const std::string& pattern)
 static std::string compute_x_font_truename(const device* d, const char* requested,
                                            const XFontStruct* font)
 {
-    std::string told = font_property_name(d, font);
-    if (!first_match(d, told).empty())
-        return told;
+    std::string stated = font_property_name(d, font);
+    if (!first_match(d, stated).empty())
+        return stated;
     std::string composed = xlfd_name_from_font_properties(d, font);
     if (!first_match(d, composed).empty())
         return composed;
     if (std::string match = first_match(d, requested); !match.empty())
         return match;
-    return told.empty() ? composed : told;
+    return stated.empty() ? composed : stated;
 }
 
 static Lisp_Object x_font_truename(font_instance* f, errb_mode errb)

@@ -74,6 +74,7 @@ struct x_hotspot {
 };
 // Return (WIDTH HEIGHT BITS). For an invalid file, return t if INVALID_ALLOWED, or signal an error.
 Lisp_Object read_bitmap_file_data(Lisp_Object name, x_hotspot* hotspot, bool invalid_allowed);
+Lisp_Object x_with_hotspot(Lisp_Object alist, const x_hotspot& hotspot);
 // Return the alist with the mask file that belongs to FILE, if there is one.
 Lisp_Object x_with_companion_mask(Lisp_Object alist, Lisp_Object file);
 

@@ -81,7 +81,7 @@ Lisp_Object x_with_companion_mask(Lisp_Object alist, Lisp_Object file)
     return mask == nil ? alist : with_mask(alist, mask);
 }
 
-static Lisp_Object with_hotspot(Lisp_Object alist, const x_hotspot& hotspot)
+Lisp_Object x_with_hotspot(Lisp_Object alist, const x_hotspot& hotspot)
 {
     auto add = [&](Lisp_Object key, int coordinate) {
         if (coordinate != -1 && assq_unchecked(key, alist) == nil)
@@ -120,7 +120,7 @@ static Lisp_Object xbm_canonicalize(Lisp_Object instantiator, Lisp_Object)
         instantiator, xbm_format.image_format_symbol, [](Lisp_Object alist, Lisp_Object file) {
             x_hotspot hotspot;
             Lisp_Object data = read_bitmap_file_data(file, &hotspot, false);
-            return with_hotspot(
+            return x_with_hotspot(
                 x_with_file(alist, image_keywords.file, file, image_keywords.data, data), hotspot);
         });
 }

@@ -165,10 +165,7 @@ static Lisp_Object autodetect_canonicalize(Lisp_Object instantiator, Lisp_Object
     x_hotspot hotspot;
     if (Lisp_Object data = read_bitmap_file_data(file, &hotspot, true); data != t) {
         add_file(data);
-        if (hotspot.x != -1)
-            alist = x_with_entry(alist, x_image_keywords.hotspot_x, box_int(hotspot.x));
-        if (hotspot.y != -1)
-            alist = x_with_entry(alist, x_image_keywords.hotspot_y, box_int(hotspot.y));
+        alist = x_with_hotspot(alist, hotspot);
         return alist_to_instantiator(xbm_format.image_format_symbol,
                                      x_with_companion_mask(alist, file));
     }

@@ -62,8 +62,8 @@ static bool is_in_tables(XKeyEvent* key)
            page == 0x1001700 || page == 0x100fe00;
 }
 
-// Return null if keys need no tables. These are opened late, because they are large, and because
-// some programs put a letter on a key only for a moment: the key must be read before that ends.
+// Return null until a key needs the tables. They are large, and reading them takes so long that a
+// program that types by relabelling a key may have changed the label again.
 static XIC input_context_for(const device* d, XKeyEvent* key)
 {
     x_device_data* data = x_data(d);

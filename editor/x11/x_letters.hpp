@@ -62,7 +62,8 @@ public:
     {
         return gap == 0 && pieces.cur == 1 && pieces[0].delta == 0 && characters.cur <= 255;
     }
-    // BACKGROUND: also paint GC's. AREA clips the letters, and GC itself the characters.
+    // BACKGROUND: also paint the background, in the colour of GC. AREA clips the letters, and GC
+    // itself clips the characters.
     void draw(Drawable target, GC gc, const XColor& color, int x, int baseline, bool background,
               XRectangle area);
 };

@@ -27,16 +27,6 @@
 #include <unistd.h>
 #include <utility>
 
-static device* device_of_display(Display* display)
-{
-    device* found = nullptr;
-    for_each_x_device([&](device* d) {
-        if (x_data(d) && x_display(d) == display)
-            found = d;
-    });
-    return found;
-}
-
 // Whether a warning would be visible on another device.
 static bool has_other_screen(device* lost)
 {
@@ -133,7 +123,7 @@ static void delete_later(device* lost)
 static int x_connection_lost_handler(Display* display)
 {
     int error = errno;
-    device* lost = device_of_display(display); // null: it is being opened, or is Motif's own
+    device* lost = find_x_device(display); // null: it is being opened, or is Motif's own
     if (!lost || !std::exchange(x_data(lost)->lost, true)) {
         discard_requests(display);
         silence_connection(display);
@@ -178,7 +168,7 @@ void x_guard_dispatching(Display* display)
     static XtEventDispatchProc inner[128];
     for (int type = KeyPress; type < 128; ++type)
         inner[type] = XtSetEventDispatcher(display, type, [](XEvent* event) -> Boolean {
-            const device* d = device_of_display(event->xany.display);
+            const device* d = find_x_device(event->xany.display);
             if (!d || x_data(d)->lost)
                 return False; // the event was read before the loss
             Boolean dispatched = True;

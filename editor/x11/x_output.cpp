@@ -106,6 +106,28 @@ bool x_shows_text_cursor(window* w)
     return w->cached[window_value::text_cursor_visible_p] != nil;
 }
 
+// Return a copy, because looking up a face may move the others.
+static face_cache_element cursor_face(window* w)
+{
+    return (*w->face_cache)[face_cache_index_for_face(w, text_cursor_face_object)];
+}
+
+void x_draw_text_cursor(window* w, int x, int y, int width, int height)
+{
+    x_cursor_look look = x_look_of_cursor(w);
+    if (width <= 0 || height <= 0 || (look.bar > 0 && !look.focus))
+        return;
+    const frame* f = frame_of(w);
+    GC gc = x_get_gc(device_of(f), {.foreground = cursor_face(w).background()});
+    if (look.bar > 0)
+        width = std::min(width, look.bar);
+    if (look.focus)
+        XFillRectangle(x_display(f), x_text_window(f), gc, x, y, unsigned(width), unsigned(height));
+    else
+        XDrawRectangle(x_display(f), x_text_window(f), gc, x, y, unsigned(width - 1),
+                       unsigned(height - 1));
+}
+
 namespace {
 // Draws the parts of one line.
 struct line_painter {
@@ -127,17 +149,10 @@ struct line_painter {
         return {short(left), short(top), (unsigned short)(right - left),
                 (unsigned short)(bottom - top)};
     }
-    // Returns a copy, because looking up a face may move the others.
-    face_cache_element cursor_face() const
-    {
-        return face(face_cache_index_for_face(w, text_cursor_face_object));
-    }
-    GC cursor_gc() const { return x_get_gc(d, {.foreground = cursor_face().background()}); }
 
     void draw_string(const x_text& text, const face_cache_element& colors, int start, int end,
                      bool background) const;
     void draw_text(const x_text& text) const;
-    void draw_cursor_shape(int x, int y, int width, int height) const;
     void draw_blank(const screen_cell& cell) const;
     void draw_line_end(const screen_cell& cell) const;
     void draw_glyph(const screen_cell& cell) const;
@@ -182,22 +197,6 @@ public:
     clip_rectangle& operator=(const clip_rectangle&) = delete;
 };
 } // namespace
-
-// Draw the cursor itself: a bar, a block, or the outline of a block.
-void line_painter::draw_cursor_shape(int x, int y, int width, int height) const
-{
-    x_cursor_look look = x_look_of_cursor(w);
-    if (width <= 0 || height <= 0 || (look.bar > 0 && !look.focus))
-        return;
-    if (look.bar > 0)
-        XFillRectangle(display, target, cursor_gc(), x, y, unsigned(std::min(look.bar, width)),
-                       unsigned(height));
-    else if (look.focus)
-        XFillRectangle(display, target, cursor_gc(), x, y, unsigned(width), unsigned(height));
-    else
-        XDrawRectangle(display, target, cursor_gc(), x, y, unsigned(width - 1),
-                       unsigned(height - 1));
-}
 
 // ---- Runs of text
 
@@ -321,7 +320,7 @@ void line_painter::draw_text(const x_text& text) const
     face_cache_element cursor_colors{};
     if (crossed || own) {
         cursor_look = x_look_of_cursor(w);
-        cursor_colors = cursor_face();
+        cursor_colors = cursor_face(w);
     }
     bool block = cursor_look.focus && cursor_look.bar == 0;
 
@@ -348,8 +347,8 @@ void line_painter::draw_text(const x_text& text) const
     if ((crossed || own) && !block) {
         int height = cursor.height > 0 ? cursor.height : font->height_px;
         cursor_band band(*this, font->ascent_px, height);
-        draw_cursor_shape(own ? text.x : cursor.start, band.top,
-                          cursor.width > 0 ? cursor.width : text.width, band.height);
+        x_draw_text_cursor(w, own ? text.x : cursor.start, band.top,
+                           cursor.width > 0 ? cursor.width : text.width, band.height);
     }
 }
 
@@ -375,8 +374,8 @@ void line_painter::draw_blank(const screen_cell& cell) const
     const font_instance* f = as<font_instance>(font);
     cursor_band band(*this, f->ascent_px, f->height_px);
     // Stay inside of the rune: anything beyond it would remain when the cursor leaves.
-    draw_cursor_shape(cell.x_pixel, band.top, std::min<int>(f->width_px, cell.pixel_width),
-                      band.height);
+    x_draw_text_cursor(w, cell.x_pixel, band.top, std::min<int>(f->width_px, cell.pixel_width),
+                       band.height);
 }
 
 void line_painter::draw_line_end(const screen_cell& cell) const
@@ -392,8 +391,8 @@ void line_painter::draw_line_end(const screen_cell& cell) const
     default_face_metrics(to_lisp(w), &ascent, nullptr, &full_height, nullptr, nullptr);
     int cursor_height = std::min(full_height, height);
     int cursor_top = std::max(top, std::min(line.baseline_y - ascent, bottom - cursor_height));
-    draw_cursor_shape(cell.x_pixel, cursor_top,
-                      std::min<int>(x_eol_cursor_pixels, cell.pixel_width), cursor_height);
+    x_draw_text_cursor(w, cell.x_pixel, cursor_top,
+                       std::min<int>(x_eol_cursor_pixels, cell.pixel_width), cursor_height);
 }
 
 void line_painter::draw_glyph(const screen_cell& cell) const

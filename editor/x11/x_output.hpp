@@ -54,6 +54,8 @@ struct x_cursor_look {
 };
 x_cursor_look x_look_of_cursor(const window* w);
 bool x_shows_text_cursor(window* w);
+// Draw the cursor itself: a bar, a block, or the outline of a block.
+void x_draw_text_cursor(window* w, int x, int y, int width, int height);
 void define_x_output_symbols();
 
 // ---- Pictures, lines, bevels (x_pixmap_output.cpp)

@@ -59,24 +59,6 @@ void x_draw_image(frame* f, const image_instance* image, const x_image_part& par
                   height, part.x, part.y);
 }
 
-static void draw_cursor_on_image(window* w, int x, int y, int width, int height)
-{
-    x_cursor_look look = x_look_of_cursor(w);
-    if (width <= 0 || height <= 0 || (look.bar > 0 && !look.focus))
-        return;
-    frame* f = frame_of(w);
-    Lisp_Object color =
-        (*w->face_cache)[face_cache_index_for_face(w, text_cursor_face_object)].background();
-    GC gc = x_get_gc(device_of(f), {.foreground = color});
-    if (look.bar > 0)
-        width = std::min(width, look.bar);
-    if (look.focus)
-        XFillRectangle(x_display(f), x_text_window(f), gc, x, y, unsigned(width), unsigned(height));
-    else
-        XDrawRectangle(x_display(f), x_text_window(f), gc, x, y, unsigned(width - 1),
-                       unsigned(height - 1));
-}
-
 void x_draw_image_cell(window* w, const screen_line& line, const image_instance* image,
                        const screen_cell& cell, int clip_start, const x_cursor_area& cursor)
 {
@@ -108,9 +90,9 @@ void x_draw_image_cell(window* w, const screen_line& line, const image_instance*
     x_draw_image(frame_of(w), image, {source_x, first - image_top, width, end - first, left, first},
                  x_pixel_of_color(face.foreground()), x_pixel_of_color(face.background()));
     if (&cell == cell_with_cursor(line) && x_shows_text_cursor(w))
-        draw_cursor_on_image(w, cell.x_pixel, top,
-                             std::min(cursor.width, cell.x_pixel + cell.pixel_width - cursor.start),
-                             std::min(cursor.height, line_height));
+        x_draw_text_cursor(w, cell.x_pixel, top,
+                           std::min(cursor.width, cell.x_pixel + cell.pixel_width - cursor.start),
+                           std::min(cursor.height, line_height));
 }
 
 // ---- Rules and dividers

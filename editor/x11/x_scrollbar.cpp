@@ -167,7 +167,7 @@ static void queue(const window* w, Lisp_Object command, Lisp_Object object)
     x_queue_user_event(to_lisp(w), command, object);
 }
 
-static void x_vertical_scrollbar_callback(Widget widget, int id, void* call_data)
+template <bool vertical> static void x_scrollbar_callback(Widget widget, int id, void* call_data)
 {
     auto [w, data] = find_scrollbar(widget, id);
     const auto* event = static_cast<wlib_scroll_event*>(call_data);
@@ -176,19 +176,23 @@ static void x_vertical_scrollbar_callback(Widget widget, int id, void* call_data
     Lisp_Object window = to_lisp(w);
     switch (event->action) {
     case wlib_scroll_action::line_back:
-        return queue(w, symbols.line_up, window);
+        return queue(w, vertical ? symbols.line_up : symbols.char_left, window);
     case wlib_scroll_action::line_forward:
-        return queue(w, symbols.line_down, window);
+        return queue(w, vertical ? symbols.line_down : symbols.char_right, window);
     case wlib_scroll_action::page_back:
-        return queue(w, symbols.page_up, list_of_one(window));
+        return vertical ? queue(w, symbols.page_up, list_of_one(window))
+                        : queue(w, symbols.page_left, window);
     case wlib_scroll_action::page_forward:
-        return queue(w, symbols.page_down, list_of_one(window));
+        return vertical ? queue(w, symbols.page_down, list_of_one(window))
+                        : queue(w, symbols.page_right, window);
     case wlib_scroll_action::to_start:
-        return queue(w, symbols.to_top, window);
+        return queue(w, vertical ? symbols.to_top : symbols.to_left, window);
     case wlib_scroll_action::to_end:
-        return queue(w, symbols.to_bottom, window);
+        return queue(w, vertical ? symbols.to_bottom : symbols.to_right, window);
     case wlib_scroll_action::drag:
-        begin_drag(id, true);
+        begin_drag(id, vertical);
+        if (!vertical)
+            return queue(w, symbols.horizontal_drag, cons(window, box_int(event->position)));
         if (data->origin.value < 0)
             data->origin = origin_now(w, event->position);
         return queue(
@@ -196,35 +200,8 @@ static void x_vertical_scrollbar_callback(Widget widget, int id, void* call_data
             cons(window, box_int(start_for_drag(data->values, data->origin, event->position))));
     case wlib_scroll_action::changed:
         end_drag();
-        data->origin = origin_now(w, event->position);
-    }
-}
-
-static void x_horizontal_scrollbar_callback(Widget widget, int id, void* call_data)
-{
-    const window* w = find_scrollbar(widget, id).w;
-    const auto* event = static_cast<wlib_scroll_event*>(call_data);
-    if (!w)
-        return;
-    Lisp_Object window = to_lisp(w);
-    switch (event->action) {
-    case wlib_scroll_action::line_back:
-        return queue(w, symbols.char_left, window);
-    case wlib_scroll_action::line_forward:
-        return queue(w, symbols.char_right, window);
-    case wlib_scroll_action::page_back:
-        return queue(w, symbols.page_left, window);
-    case wlib_scroll_action::page_forward:
-        return queue(w, symbols.page_right, window);
-    case wlib_scroll_action::to_start:
-        return queue(w, symbols.to_left, window);
-    case wlib_scroll_action::to_end:
-        return queue(w, symbols.to_right, window);
-    case wlib_scroll_action::drag:
-        begin_drag(id, false);
-        return queue(w, symbols.horizontal_drag, cons(window, box_int(event->position)));
-    case wlib_scroll_action::changed:
-        end_drag();
+        if (vertical)
+            data->origin = origin_now(w, event->position);
     }
 }
 
@@ -255,12 +232,12 @@ static void x_create_scrollbar(window* w, bool vertical, window_scrollbar_record
     data->widget = wlib_create_widget(
         vertical ? "vertical-scrollbar" : "horizontal-scrollbar", data->name, data->id, nullptr,
         x_data(frame_of(w))->container, false,
-        vertical ? x_vertical_scrollbar_callback : x_horizontal_scrollbar_callback, nullptr,
-        nullptr);
+        vertical ? x_scrollbar_callback<true> : x_scrollbar_callback<false>, nullptr, nullptr);
     XtAddEventHandler(data->widget, ButtonPressMask, False, pass_wheel_to_text, nullptr);
 }
 
-// End a drag before the widget disappears: it would not get the release, and keep the keyboard.
+// End a drag before the widget disappears. A hidden widget gets no release, and would keep the
+// keyboard.
 static void let_go(const x_scrollbar_data* data)
 {
     xzw_scrollbar_let_go(data->widget);

@@ -34,7 +34,7 @@ struct merge_case {
     wlib_change file, open;
 };
 
-TEST(items, merging_tells_how_much_has_changed)
+TEST(items, merging_reports_the_greatest_change)
 {
     using enum wlib_change;
     const merge_case cases[] = {
@@ -46,7 +46,7 @@ TEST(items, merging_tells_how_much_has_changed)
          structural},
         {"an item more", [](wlib_value* f) { f->contents->next->next = item("Quit"); }, invisible,
          structural},
-        {"the menu is off", [](wlib_value* f) { f->enabled = true; }, visible, none},
+        {"the menu is enabled", [](wlib_value* f) { f->enabled = true; }, visible, none},
     };
     for (const merge_case& c : cases) {
         wlib_tree items = menus(), new_items = menus();
@@ -66,7 +66,7 @@ TEST(items, a_shallow_merge_leaves_the_contents_of_menus)
     EXPECT_EQ(items->next->change, wlib_change::none);
 }
 
-TEST(labels, values_are_put_where_the_name_wants_them)
+TEST(labels, values_are_inserted_at_percent_one)
 {
     const struct {
         const char *name, *value, *label;
