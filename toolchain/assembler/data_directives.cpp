@@ -5,6 +5,7 @@
 #include "input_stack.hpp"
 #include "object_file.hpp"
 #include "options.hpp"
+#include "scrubber.hpp"
 #include "sections.hpp"
 
 #include <algorithm>
@@ -204,22 +205,19 @@ static int hex_float(int type, char* bytes)
     auto next_digit = [] {
         while (*input_line_pointer == '_')
             ++input_line_pointer;
-        char c = *input_line_pointer;
-        int value = c >= '0' && c <= '9'                     ? c - '0'
-                    : (c | 0x20) >= 'a' && (c | 0x20) <= 'f' ? (c | 0x20) - 'a' + 10
-                                                             : -1;
-        input_line_pointer += value >= 0;
-        return value;
+        unsigned digit = digit_value(*input_line_pointer);
+        input_line_pointer += digit < 16;
+        return digit;
     };
     memset(bytes, 0, size_t(length));
     int at = length;
-    for (int high; (high = next_digit()) >= 0;) {
-        int low = std::max(next_digit(), 0);
+    for (unsigned high; (high = next_digit()) < 16;) {
+        unsigned low = next_digit();
         if (at == 0) {
             koda_warn("Floating point constant too large");
             return -1;
         }
-        bytes[--at] = char(high * 16 + low);
+        bytes[--at] = char(high * 16 + (low < 16 ? low : 0));
     }
     return length;
 }
@@ -303,13 +301,14 @@ static void pass_end_of_line()
         read_next_buffer();
 }
 
-static int numbered_character(int digits, int radix, int (*value_of)(char))
+// Reads up to LENGTH digits below LIMIT.
+static int numbered_character(int length, unsigned radix, unsigned limit)
 {
-    int number = 0;
-    for (int value; digits-- > 0 && (value = value_of(*input_line_pointer)) >= 0;
+    unsigned number = 0;
+    for (unsigned digit; length-- > 0 && (digit = digit_value(*input_line_pointer)) < limit;
          ++input_line_pointer)
-        number = (number * radix + value) & 0xff;
-    return number;
+        number = (number * radix + digit) & 0xff;
+    return int(number);
 }
 
 int next_char_of_string()
@@ -328,33 +327,17 @@ int next_char_of_string()
         return c;
 
     c = static_cast<unsigned char>(*input_line_pointer++);
-    switch (c) {
-    case 'b':
-        return 8;
-    case 'f':
-        return 12;
-    case 'n':
-        return 10;
-    case 'r':
-        return 13;
-    case 't':
-        return 9;
-    case 'v':
-        return 11;
-    case '\n':
+    if (int control = escaped_control(c); control >= 0)
+        return control;
+    if (c == '\n') {
         pass_end_of_line();
         return c;
-    case 'x':
-    case 'X':
-        return numbered_character(INT_MAX, 16, [](char d) {
-            return d >= '0' && d <= '9'                     ? d - '0'
-                   : (d | 0x20) >= 'a' && (d | 0x20) <= 'f' ? (d | 0x20) - 'a' + 10
-                                                            : -1;
-        });
     }
+    if (c == 'x' || c == 'X')
+        return numbered_character(INT_MAX, 16, 16);
     if (c >= '0' && c <= '9') {
         --input_line_pointer;
-        return numbered_character(3, 8, [](char d) { return d >= '0' && d <= '9' ? d - '0' : -1; });
+        return numbered_character(3, 8, 10); // octal, but 8 and 9 are accepted
     }
     if (isalpha(c))
         koda_warn("unknown escape in a string");

@@ -52,7 +52,7 @@ static const struct operator_tables {
     }
 } tables;
 
-static unsigned digit_value(char c)
+unsigned digit_value(char c)
 {
     return tables.digit[static_cast<unsigned char>(c)];
 }

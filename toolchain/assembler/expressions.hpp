@@ -80,7 +80,8 @@ bool expr_symbol_where(const symbolS* symbol, const char** file, unsigned* line)
 // constants folded by the parser.
 offsetT operate(operatorT op, offsetT left, offsetT right);
 
-offsetT get_single_number(); // the value of one operand
+offsetT get_single_number();  // the value of one operand
+unsigned digit_value(char c); // in any base up to 16; 99 if it is no digit
 
 // Moves input_line_pointer to the end of the name and writes a NUL there. Returns the byte that was
 // there; the caller must restore it.

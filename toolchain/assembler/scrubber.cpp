@@ -180,26 +180,22 @@ static bool skip_comment(raw_input& input)
     return false;
 }
 
+int escaped_control(int letter)
+{
+    constexpr std::string_view letters = "bfnrtv", controls = "\b\f\n\r\t\v";
+    size_t n = letters.find(char(letter));
+    return n == letters.npos ? -1 : controls[n];
+}
+
 static int escaped_character(raw_input& input)
 {
     int byte = input.next();
-    switch (byte) {
-    case raw_input::at_end:
+    if (byte == raw_input::at_end) {
         warn_at_end_of_file("in escape character");
         return '\\';
-    case 'b':
-        return 8;
-    case 'f':
-        return 12;
-    case 'n':
-        return 10;
-    case 'r':
-        return 13;
-    case 't':
-        return 9;
-    case 'v':
-        return 11;
     }
+    if (int control = escaped_control(byte); control >= 0)
+        return control;
     auto is_octal = [](int c) { return c >= '0' && c <= '7'; };
     if (!is_octal(byte)) {
         if (isalnum(byte)) // perhaps a macro parameter, which is replaced only later

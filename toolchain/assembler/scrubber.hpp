@@ -13,6 +13,9 @@ void do_scrub_begin();
 // Writes up to SIZE scrubbed bytes (SIZE >= 16) to TO. Returns their number, 0 at the end.
 size_t do_scrub_chars(scrub_source get, char* to, size_t size);
 
+// The character that a backslash and LETTER stand for, as in \n; -1 if there is none.
+int escaped_control(int letter);
+
 // The scrubber's state, saved while another file is read.
 struct app_save {
     int state = 0;

@@ -65,7 +65,7 @@ int width_of(const set_info& set, const reloc_howto_type* howto)
 
 void build_set(const set_info& set)
 {
-    if (set.h->type == bfd_link_hash_defined || set.h->type == bfd_link_hash_defweak)
+    if (is_defined(set.h))
         return;
     const reloc_howto_type* howto = howto_of(set);
     if (!howto)

@@ -28,11 +28,6 @@ bfd_link_hash_entry* find_symbol(const std::string& name)
     return h;
 }
 
-bool is_defined(const bfd_link_hash_entry* h)
-{
-    return h && (h->type == bfd_link_hash_defined || h->type == bfd_link_hash_defweak);
-}
-
 // Whether the symbol is in a discarded section, or only shared objects define and use it.
 bool is_left_out(const bfd_link_hash_entry* h, const std::vector<cref_ref>& refs)
 {

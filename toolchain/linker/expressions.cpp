@@ -245,7 +245,7 @@ static bfd_link_hash_entry* find_symbol(const char* name)
 etree_value_type folding::symbol(const char* name) const
 {
     bfd_link_hash_entry* h = find_symbol(name);
-    if (h && (h->type == bfd_link_hash_defined || h->type == bfd_link_hash_defweak)) {
+    if (is_defined(h)) {
         asection* section = h->u.def.section;
         if (bfd_is_abs_section(section))
             return absolute(addressT(h->u.def.value));
@@ -290,8 +290,7 @@ etree_value_type folding::name(const etree_type* tree) const
         return absolute(headers_size());
     case DEFINED: {
         bfd_link_hash_entry* h = find_symbol(tree->name);
-        return absolute(h && (h->type == bfd_link_hash_defined ||
-                              h->type == bfd_link_hash_defweak || h->type == bfd_link_hash_common));
+        return absolute(is_defined(h) || (h && h->type == bfd_link_hash_common));
     }
     case SIZEOF:
     case ADDR:
@@ -363,7 +362,7 @@ etree_value_type folding::assign(etree_type* tree) const
     if (provide && !tree->provided && !is_missing(h))
         return value;
     tree->provided = provide;
-    if (!h->ldscript_def && (h->type == bfd_link_hash_defined || h->type == bfd_link_hash_defweak))
+    if (!h->ldscript_def && is_defined(h))
         changed_symbols.try_emplace(h, *h);
     h->type = bfd_link_hash_defined;
     h->u.def.value = value.value;

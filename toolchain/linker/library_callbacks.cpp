@@ -35,7 +35,7 @@ static void multiple_definition(bfd_link_info*, bfd_link_hash_entry* h, bfd* fil
 {
     asection* old_section = nullptr;
     bfd_vma old_value = 0;
-    if (h->type == bfd_link_hash_defined || h->type == bfd_link_hash_defweak) {
+    if (is_defined(h)) {
         old_section = h->u.def.section;
         old_value = h->u.def.value;
     }
@@ -66,7 +66,7 @@ static void multiple_common(bfd_link_info*, bfd_link_hash_entry* h, bfd* file,
         check(type == bfd_link_hash_common);
         new_one = "common of `%T' overridden by definition";
         old_one = "defined";
-        if (h->type == bfd_link_hash_defined || h->type == bfd_link_hash_defweak)
+        if (is_defined(h))
             old_file = h->u.def.section->owner;
     } else {
         old_file = h->u.c.p->section->owner;

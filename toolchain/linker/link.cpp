@@ -73,8 +73,7 @@ static void lang_finish()
     bool warn = entry_symbol && !relocatable_link() && !shared_link();
     const char* name = entry_symbol ? entry_symbol : "start";
     bfd_link_hash_entry* h = bfd_link_hash_lookup(link_info.hash, name, false, false, true);
-    if (h && (h->type == bfd_link_hash_defined || h->type == bfd_link_hash_defweak) &&
-        h->u.def.section->output_section) {
+    if (is_defined(h) && h->u.def.section->output_section) {
         asection* section = h->u.def.section;
         const asection* output = section->output_section;
         if (warn && !bfd_is_abs_section(output) && !(output->flags & SEC_ALLOC))

@@ -91,7 +91,7 @@ std::unordered_map<const asection*, std::vector<bfd_link_hash_entry*>> symbols_i
 
 bool remember_symbol(bfd_link_hash_entry* h, void*)
 {
-    if (h->type == bfd_link_hash_defined || h->type == bfd_link_hash_defweak)
+    if (is_defined(h))
         symbols_in[h->u.def.section].push_back(h);
     return true;
 }

@@ -96,6 +96,11 @@ inline bool shared_link()
     return bfd_link_dll(&link_info);
 }
 
+inline bool is_defined(const bfd_link_hash_entry* h)
+{
+    return h && (h->type == bfd_link_hash_defined || h->type == bfd_link_hash_defweak);
+}
+
 // Statements, expressions and their texts are never freed.
 extern std::pmr::memory_resource& stat_alloc;
 
