@@ -13,8 +13,8 @@
 #include <cctype>
 #include <climits>
 
-// Reads a value to store in SIZE bytes. A known difference of labels becomes a number. But if it is
-// too large for a .word, it stays a difference, so that a jump can be made for it.
+// Reads a value to store in SIZE bytes. A difference of labels that is too large for a .word is not
+// folded into a number, so that it can get a jump (see broken_word).
 static void data_expression(expressionS* value, int size)
 {
     char* start = input_line_pointer;

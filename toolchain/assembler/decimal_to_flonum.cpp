@@ -59,8 +59,8 @@ void flonum_multip(const FLONUM_TYPE* a, const FLONUM_TYPE* b, FLONUM_TYPE* prod
 
 constexpr int table_size_of_flonum_powers_of_ten = 13;
 
-// 10^(2^n) or 10^-(2^n) for n from 0 to 12. Squaring twelve times adds up truncation errors; of
-// thirty littlenums, more than enough stay correct.
+// 10^(2^n) or 10^-(2^n) for n from 0 to 12. Each is the square of the one before. Truncation errors
+// add up, but most of the thirty littlenums stay correct.
 struct powers_of_ten {
     struct entry {
         std::array<LITTLENUM_TYPE, 30> storage;
@@ -100,7 +100,7 @@ static bool is_digit(char c)
     return c >= '0' && c <= '9';
 }
 
-// The significant digits of a number, and the power of ten to multiply their integer by.
+// A number: the integer with these decimal digits, times 10^exponent.
 struct decimal {
     std::vector<LITTLENUM_TYPE> digits;
     long exponent = 0;

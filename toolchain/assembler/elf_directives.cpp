@@ -98,11 +98,11 @@ static void obj_elf_previous(int)
     }
 }
 
-// What a .section directive specifies; 0 if it does not.
+// The type and attributes that a .section directive gives; 0: none.
 struct section_kind {
     unsigned type = 0;
     unsigned attributes = 0;
-    bool no_letters = false; // the letters are "": @progbits does not make it allocated
+    bool no_letters = false; // "" was written: @progbits does not make the section allocated
 };
 
 static const struct special_section {
@@ -619,7 +619,8 @@ void obj_elf_init_stab_section(segT segment)
     seg_info(segment)->stabu = entry;
 }
 
-// Stores the number of other entries and the size of their strings in each header entry.
+// Completes the header entry of each section of stabs: the number of other entries, and the size of
+// their strings.
 void elf_frob_file()
 {
     for (segT segment = stdoutput->sections; segment; segment = segment->next) {

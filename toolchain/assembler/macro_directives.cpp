@@ -28,7 +28,7 @@ static void read_expansion(const sb& text)
     read_next_buffer();
 }
 
-// Adds an entry after a body, whose lines have none: the listing ends at the last entry.
+// Adds a listing entry after a body. Its lines have none, and the listing ends at the last entry.
 static void list_body()
 {
     listing_newline("");

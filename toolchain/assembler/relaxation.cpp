@@ -163,8 +163,7 @@ static bool pass_over(segT segment)
 
 // A jump that grows may put the target of another jump out of reach, so that this one grows too,
 // and so on. A normal pass follows such a chain only forward; this class follows it both ways. It
-// handles jumps with only jumps and fixed bytes on the way to their target: other distances are not
-// certain.
+// ignores jumps over other variable parts, whose sizes can still change.
 class jump_chains {
 public:
     explicit jump_chains(segT segment)

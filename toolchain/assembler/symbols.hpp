@@ -23,7 +23,7 @@ struct symbolS {
     symbolS* sy_previous;
     fragS* sy_frag; // what an O_constant value is relative to
     elf_obj_sy sy_obj;
-    symbolS* sy_twin;  // links an awaited symbol and its present snapshot
+    symbolS* sy_twin;  // links an awaited symbol and the copy that holds its present value
     unsigned sy_visit; // the present_address() call that computed the next field
     addressT sy_present_address;
     bool written;          // handed to the library for output

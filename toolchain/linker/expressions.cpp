@@ -358,7 +358,7 @@ etree_value_type folding::assign(etree_type* tree) const
             fatal("%P%F:%s: hash creation failed\n", tree->name);
         return value;
     }
-    // This same statement may have defined the symbol in an earlier pass; it may have moved since.
+    // If this statement defined the symbol in an earlier pass, it sets the new value.
     if (provide && !tree->provided && !is_missing(h))
         return value;
     tree->provided = provide;

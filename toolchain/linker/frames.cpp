@@ -224,8 +224,8 @@ static byte_list written_contents(const asection* section)
     return bytes;
 }
 
-// The functions in .eh_frame, sorted by address. Empty if the unwinder could find other results in
-// a sorted list than in the records themselves.
+// The functions in .eh_frame, sorted by address. Empty if such a list could mislead the unwinder:
+// a record is damaged or not understood, or functions overlap.
 static std::vector<function_frame> frames_in_order(const asection* section)
 {
     byte_list bytes = written_contents(section);

@@ -22,7 +22,7 @@ static bfd_link_order* new_link_order(asection* section, bfd_link_order_type typ
     return order;
 }
 
-// Repeats the bytes until SIZE is full.
+// Fills SIZE bytes of the section by repeating BYTES.
 static void add_pattern(asection* section, addressT offset, addressT size, const bfd_byte* bytes,
                         unsigned length)
 {
@@ -32,7 +32,7 @@ static void add_pattern(asection* section, addressT offset, addressT size, const
     memcpy(order->u.data.contents, bytes, length);
 }
 
-// Repeats the bytes of VALUE, the most significant first.
+// Fills SIZE bytes by repeating those of VALUE, the most significant first.
 static void add_fill(asection* section, addressT offset, addressT size, addressT value)
 {
     bfd_byte bytes[4];

@@ -133,7 +133,7 @@ int main(int argc, char** argv)
     }
     for (int i = optind; i < argc; ++i) {
         if (!new_file(argv[i])) {
-            // An existing output stays: after -o, it may be the source itself.
+            // Keep an existing output: in `premac -o in.s out.s', it is the source.
             fprintf(stderr, "%s: Can't open input file `%s'.\n", program_name, argv[i]);
             return 1;
         }

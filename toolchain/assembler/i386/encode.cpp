@@ -85,7 +85,7 @@ bool add_segment_prefix(int usual)
     return false;
 }
 
-// Gives the operand a displacement of this size, which is 0 if none was written.
+// Gives the operand a displacement of this size. Its value is 0 if none was written.
 static void need_displacement(int operand, uint32_t type)
 {
     if (!insn.disps[operand]) {
@@ -298,7 +298,7 @@ private:
     int opens = 0;
 };
 
-// Numbers are distances. Warn if it was written as a symbol, which suggests an address.
+// A number is a distance. Warns if it was written as a symbol, which suggests an address.
 static offsetT distance_of(const expressionS* target)
 {
     if (insn.named_number)

@@ -22,7 +22,7 @@ int main(int argc, char **argv)
 {
     atexit(last);
     printf("%s %.2f %d\n", argv[1], strtod("2.5", 0), twice(counter));
-    int (*volatile compare)(const char *, const char *) = strcmp; // the library chooses it at the start
+    int (*volatile compare)(const char *, const char *) = strcmp; // an indirect function
     return argc + compare(argv[1], "x");
 }
 """
