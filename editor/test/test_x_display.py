@@ -115,7 +115,7 @@ class Frames(OnDisplay):
 
     def test_titles(self):
         self.start(LC_ALL="C.UTF-8")
-        self.eval(r'(switch-to-buffer "\303\234ber\351")')  # the last one is damaged
+        self.eval(r'(switch-to-buffer "\303\234ber\351")')  # the last letter is damaged
         self.screen.wait_for(lambda: self.screen.title(self.window()) == "quill: \xdcber\xe9", "title in UTF-8")
         self.assertEqual(self.screen.title(self.window(), "WM_NAME", "latin-1"), "quill: \xdcber\xe9")
         self.eval("""(progn (setq frame-title-format '("t:" (-8 "%-") "x")) (redraw-modeline))""")
@@ -265,7 +265,7 @@ class Frames(OnDisplay):
               (set-window-buffer window "*scratch*")
               ({command} "letter")
               (buffer-name (window-buffer window)))""", '"letter"')
-        # Minibuffer frames do not have the next window of a window in a hidden frame either.
+        # `next-window' skips minibuffer frames, too.
         self.eval("""(progn (select-frame (make-frame '(minibuffer only)))
                             (make-frame-invisible (window-frame window) t))""")
         self.wait_for("(null (memq nil (mapcar 'frame-visible-p (delq (window-frame window) (frame-list)))))", "t")
@@ -655,7 +655,7 @@ class Displays(OnDisplay):
         self.expect("begun")
         other.kill()
         self.assertRegex(self.next_note(), "The connection to the display is lost")
-        self.editor.send_signal(signal.SIGPIPE)  # comes when the library was just writing there
+        self.editor.send_signal(signal.SIGPIPE)  # as if the library had written to the broken connection
         self.wait_for("(device-live-p device)", "nil")
 
     def test_a_focus_change_on_one_ends_no_search_on_another(self):

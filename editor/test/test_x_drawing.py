@@ -131,7 +131,7 @@ class Drawing(OnPlainFrame):
     def test_forms_of_the_cursor(self):
         self.insert("   ")
         self.eval("(goto-char 2)")
-        self.wait_for_colors({RED, WHITE}, 1)  # an outline, while other windows get the keys
+        self.wait_for_colors({RED, WHITE}, 1)  # an outline, because the frame has no focus
         self.screen.point(10, 10)
         self.screen.focus(self.window())
         self.wait_for_colors({RED}, 1)
@@ -187,7 +187,7 @@ class Drawing(OnPlainFrame):
         self.insert("Łódź t日本\\nmore Сe\u0301Д text")
 
         def look():
-            self.eval("""(progn (sit-for 0.05) (list-fonts "-"))""")  # scrollbars draw themselves meanwhile
+            self.eval("""(progn (sit-for 0.05) (list-fonts "-"))""")  # time for the scrollbars to draw themselves
             size = self.screen.attributes(self.window())
             return self.screen.pixels(self.window(), 0, 0, size.width, size.height)
 
@@ -269,7 +269,7 @@ def gray_jpeg_of_four_inks():
         data = b"".join(bytes((x,)) if isinstance(x, int) else x for x in data)
         return b"\xff" + bytes((kind,)) + (len(data) + 2).to_bytes(2, "big") + data
 
-    one_code = bytes((1,)) + bytes(16)  # "0", for nothing
+    one_code = bytes((1,)) + bytes(16)  # a Huffman table with one code, for a coefficient of 0
     return (b"\xff\xd8" + part(0xdb, 0, b"\1" * 64) + part(0xc0, 8, b"\0\x08\0\x08", 4, b"\1\x11\0\2\x11\0\3\x11\0\4\x11\0") +
             part(0xc4, 0, one_code) + part(0xc4, 0x10, one_code) + part(0xda, 4, b"\1\0\2\0\3\0\4\0", b"\0\x3f\0") +
             b"\0\xff\xd9")
@@ -391,7 +391,7 @@ static char *a[] = {
                 ('[font :data "FONT cursor 9999"]', "nil", "invalid cursor specification"),
                 ('[font :data "FONT nowhere 1"]', "nil", "couldn't load font")):
             made = f"(make-image-instance {image} nil {types})"
-            texts = "(mapcar '(lambda (x) (if (stringp x) x)) e)" # the others hold whole files
+            texts = "(mapcar '(lambda (x) (if (stringp x) x)) e)"  # other values may contain whole files
             self.assertIn(message, self.eval(f"(condition-case e {made} (error {texts}))"))
         self.check("""(image-instance-type (make-image-instance "watch" nil 'pointer))""", "pointer")
         self.check("""(image-instance-type (make-image-instance "watch" nil 'text))""", "text")

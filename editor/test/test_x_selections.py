@@ -8,7 +8,7 @@ from test_x_display import OnDisplay
 from test_x_widgets import FONTS
 
 
-# A text that is sent in pieces, no two of which are the same.
+# A text so long that it is sent in pieces, which all differ.
 LARGE = """(let (parts (n 150000)) (while (> n 0) (setq parts (cons (format "%06d" n) parts) n (1- n)))
              (apply 'concat parts))""".replace("\n", " ")
 
@@ -114,8 +114,8 @@ class Selections(OnDisplay):
 
     def test_text_comes_back_unchanged_from_a_clipboard_manager(self):
         for (editor, x), (manager, elsewhere), text in (
-                ((self, 100), (self.other, 600), r'"caf\303\251 \342\202\254"'),  # more letters than the locale has
-                ((self.other, 600), (self, 100), r'"caf\351"')):  # bytes that are no letters there
+                ((self, 100), (self.other, 600), r'"caf\303\251 \342\202\254"'),  # the first editor's locale lacks the last letter
+                ((self.other, 600), (self, 100), r'"caf\351"')):  # the last byte is no letter in UTF-8
             self.touch(x)
             editor.check(f"(progn (own-selection {text}) (equal (get-selection) {text}))", "t")
             editor.eval(f"(kill-new {text})")
@@ -173,7 +173,7 @@ class Selections(OnDisplay):
         self.check("(x-selection-exists-p)", "nil")
 
     def test_programs_that_break_off(self):
-        refused = """(error "selection owner couldn't convert" UTF8_STRING INCR)"""  # and no STRING is asked for
+        refused = """(error "selection owner couldn't convert" UTF8_STRING INCR)"""  # the editor then does not request a STRING
         for breaks_off in ("takes a piece back", "ends"):
             window = self.screen.make_window()
             steps = self.screen.announce_pieces(window)

@@ -45,12 +45,12 @@ class Menus(Widgets):
         self.screen.drag(1, (10, 10), (10, 30), (10, 50), (10, 70), (60, 70), (70, 70))
         self.expect("made")
         self.screen.drag(1, (10, 10), (10, 50))
-        # Beside the menu nothing is chosen.
+        # A release outside of the menu chooses nothing.
         self.screen.drag(1, (10, 10), (10, 30), (300, 200))
         width = int(self.eval("(frame-pixel-width)"))
         self.screen.drag(1, (width - 20, 10), (width - 20, 30))
         self.expect("help")
-        # A key closes it, and does nothing else.
+        # A key closes the menu, and does nothing else.
         self.screen.focus(self.window())
         self.screen.point(10, 10)
         self.screen.click(1)
@@ -58,12 +58,12 @@ class Menus(Widgets):
         for key in ("Escape", "d"):
             self.screen.key(key)
         self.wait_for("(buffer-string)", '"d"')
-        # An item that fails leaves the others as they are.
+        # An error in one item does not affect the others.
         self.eval("""(setq current-menubar '(("Some" ["Bad" bad (error "No")] ["Good" (note 'good) t])))""")
         self.settle()
         self.screen.drag(1, (10, 10), (10, 30), (10, 50))
         self.expect("good")
-        # Without it there is room for one more line, which is all that changes.
+        # Hiding the menubar leaves room for one more line. The frame keeps its size.
         self.check("""(mapcar '(lambda (shown) (set-specifier menubar-visible-p shown) (sit-for 0) (frame-height))
                               '(nil t nil t))""", "(25 24 25 24)")
 
@@ -79,11 +79,11 @@ class Menus(Widgets):
         for y in 10, 30:
             self.screen.point(10, y)
             self.screen.click(1)
-            time.sleep(0.01)  # each is older than the next
+            time.sleep(0.01)  # gives each click its own time
         self.editor.send_signal(signal.SIGCONT)
         self.expect('"text"')
         self.wait_until_idle()
-        # Other programs have the pointer again.
+        # The menu has released the pointer, so other programs can grab it.
         self.assertEqual(self.screen.XGrabPointer(self.screen.display, self.screen.root, 0, 0, 1, 1, 0, 0, 0), 0)
 
     def test_opening_a_menu_answers_no_question_at_a_terminal(self):
@@ -118,7 +118,7 @@ class Menus(Widgets):
     def test_a_choice_ends_query_replace(self):
         self.start()
         self.screen.focus(self.window())
-        for command in "end-of-buffer", "(goto-char 4)":  # a close button sends such a form, too
+        for command in "end-of-buffer", "(goto-char 4)":  # closing a window also sends a form
             self.eval(f"""(progn (erase-buffer) (insert "one") (goto-char 1)
                                  (setq current-menubar '(("Edit" ["End" {command} t]))))""")
             self.screen.key("percent", "Alt_L")
@@ -160,7 +160,7 @@ class Menus(Widgets):
 
     def test_a_frame_is_deleted_while_its_menu_opens(self):
         self.start()
-        # What the new frame's menus consist of may lie where the old ones were.
+        # The items of the new frame's menus may have the addresses of the old ones.
         self.eval("""(progn (setq old (selected-frame) current-menubar
           '(("File" :filter (lambda (items)
                               (setq-default current-menubar '(("Edit" ["Good" (note 'good) t])))
@@ -182,7 +182,7 @@ class Menus(Widgets):
                 current-menubar
                 '(("Some" :filter handles-its-error 3 ["Bad" bad] ["Good" (note 'good) (handles-its-error)])
                   unknown nil ("Wrong" :colour t ["X" x t]) nil ("Last" ["Me" (note 'last) t]))))""")
-        self.check("(sit-for 0)", "t")  # the text is there
+        self.check("(sit-for 0)", "t")  # redisplay works
         width = int(self.eval("(frame-pixel-width)"))
         for x, answer in ((10, "good"), (width - 20, "last"), (10, "good")):
             self.screen.drag(1, (x, 10), (x, 30))
@@ -191,7 +191,7 @@ class Menus(Widgets):
           (set-buffer "*Warnings*")
           (goto-char 1)
           (while (re-search-forward "^(" nil t) (setq warnings (1+ warnings)))
-          warnings)""", "5")  # one for each
+          warnings)""", "5")  # one for each mistake
         self.check("(progn (setq current-menubar (nconc current-menubar current-menubar)) (sit-for 0))", "t")
 
     def test_letters_of_latin_1(self):
@@ -202,11 +202,11 @@ class Menus(Widgets):
             self.wait_until_idle()
             return self.screen.pixels(self.screen.top_level(self.window()), 0, 0, 100, 20)
 
-        # One byte alone is a damaged letter, which the font shows as its own.
+        # A byte that is not part of a UTF-8 letter is shown as a letter of Latin-1.
         self.assertEqual(bar(r"caf\303\251"), bar(r"caf\351"))
         self.assertNotEqual(bar(r"\342\202\254"), bar("?"))  # a euro sign
         self.assertNotEqual(bar(r"caf\351 ?"), bar("cafe ?"))
-        self.assertEqual(bar(r"a\342\200\213b"), bar("a?b"))  # one without a width
+        self.assertEqual(bar(r"a\342\200\213b"), bar("a?b"))  # a letter without a width
 
     def test_popup_menus(self):
         self.start()
@@ -269,7 +269,7 @@ class Menus(Widgets):
         type_into(self.window())
 
     def test_clicks_that_choose_nothing(self):
-        self.start("-xrm", "*multiClickTime: 100000")  # however long they take
+        self.start("-xrm", "*multiClickTime: 100000")  # all clicks count as quick
         self.eval("""(define-key global-map 'button3 '(lambda (e) (interactive "e")
           (popup-menu '("Title" ["One" (note 1) t] ["Two" (note 2) t]) e)))""")
         self.eval("(progn (set-frame-position nil 495 403) (sit-for 0))")
@@ -353,7 +353,7 @@ class Menus(Widgets):
         self.wait_until_idle()
         message = self.screen.picture(self.screen.window("Question"))[5:40]
         rows = {tuple(row[20:45]) for row in message}
-        self.assertGreater(len(rows), 2)  # no black box
+        self.assertGreater(len(rows), 2)  # a black box would have equal rows
 
 
 class Bars(Widgets):
@@ -432,7 +432,7 @@ class Bars(Widgets):
         self.screen.press(1)
         self.screen.point(700, 200)
         self.wait_for("(progn (sit-for 0) (> (window-start (frame-selected-window other)) 1))", "t")
-        self.eval("""(progn (delete-frame other) (list-fonts "-"))""")  # the server has done it, too
+        self.eval("""(progn (delete-frame other) (list-fonts "-"))""")  # waits until the server has done it
         self.screen.focus(self.window("first"))
         self.screen.key("a")
         self.wait_for("(char-before (point))", "97")
@@ -450,7 +450,7 @@ class Bars(Widgets):
             self.screen.point(x, int(self.eval("(nth 3 (append (window-pixel-edges (next-window)) nil))")) - 26)
             self.screen.press(1)
             self.wait_until_idle()
-            self.eval(f"""(progn {form} (sit-for 0) (list-fonts "-") nil)""")  # the server has done it, too
+            self.eval(f"""(progn {form} (sit-for 0) (list-fonts "-") nil)""")  # waits until the server has done it
             self.wait_for("(frame-visible-p)", "t")
             self.screen.point(100, 100)
             self.screen.press(1, 0)

@@ -95,12 +95,12 @@ void frame_widget_set_char_size(Widget w, int columns, int rows)
     frame_chars_to_pixels(f, columns, rows, &width, &height);
     if (Widget shell = own_shell(f))
         x_shell_set_size_in_cells(shell, columns, rows);
-    bool is_so_large = w->core.width == width && w->core.height == height;
+    bool has_this_size = w->core.width == width && w->core.height == height;
     bool grows = w->core.width < width || w->core.height < height;
     XtVaSetValues(w, XtNwidth, width, XtNheight, height, nullptr);
     if (Widget shell = own_shell(f); shell && grows)
         move_onto_screen(shell);
-    if (is_so_large) // the toolkit does not call `resize' then, but the font may be new
+    if (has_this_size) // the toolkit does not call `resize' then, but the font may be new
         resize(w);
 }
 

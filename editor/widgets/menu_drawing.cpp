@@ -104,7 +104,8 @@ void free_menu_gcs(Widget w)
 struct separator_style {
     std::string_view name;
     int rows;
-    // In the foreground colour, or in both shadow colours: raised has the top shadow's first.
+    // plain: in the foreground colour. raised and lowered: in both shadow colours, with the top
+    // one first or last.
     enum { nothing, plain, raised, lowered } look;
     bool dashed;
 };

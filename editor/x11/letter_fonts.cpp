@@ -46,7 +46,7 @@ static const FcCharSet* installed_letters()
 
 bool has_any_font(char32_t code)
 {
-    // The latest answers. Each entry has the code, and in its lowest bit the answer.
+    // A cache. Each entry is twice the code of a character, plus 1 if a font has it.
     static constinit uint32_t known[512]{};
     uint32_t& entry = known[code % std::size(known)];
     if (entry >> 1 != code)
@@ -227,9 +227,9 @@ static letter_style style_of(const device* d, const XFontStruct* font, int cell)
     auto is_one_of = [](Atom atom, const auto& values) {
         return atom && std::find(std::begin(values), std::end(values), atom) != std::end(values);
     };
-    // Hardly any letter is higher than this part of its font's size.
-    constexpr double highest = 0.92;
-    return {std::max(int(std::lround(font->ascent / highest)), 1), cell,
+    // A font's ascent is about this part of its size.
+    constexpr double usual_ascent = 0.92;
+    return {std::max(int(std::lround(font->ascent / usual_ascent)), 1), cell,
             is_one_of(value(atoms.WEIGHT_NAME), atoms.bold),
             is_one_of(value(atoms.SLANT), atoms.slanted)};
 }

@@ -12,8 +12,8 @@
 
 extern XtAppContext x_application_context; // every display is opened in it
 
-// Run BODY, without errors or the debugger leaving it: for callbacks, whose caller must finish its
-// work. Return the error that BODY did not handle, or nil.
+// Run BODY, and catch errors and quits without calling the debugger. For callbacks, whose callers
+// must finish their work. Return the error, or nil.
 template <class Body> Lisp_Object error_within(Body body)
 {
     int depth = binding_depth();

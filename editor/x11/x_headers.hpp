@@ -19,7 +19,7 @@
 #include <Xm/PrimitiveP.h>
 #include <Xm/XmP.h>
 
-// Replace macros whose names the editor uses by ordinary names.
+// The editor uses these names, so they must not be macros.
 #undef Always
 #undef Bool
 #undef False

@@ -41,7 +41,7 @@ static void for_each_keysym(const device* d, KeyCode key, Function function)
         function(x_keysym_of_key(d, key, column));
 }
 
-// With Super, the space bar may switch the keyboard layout; only then it is a modifier key.
+// With Super, the space bar may switch the keyboard layout. Only then is it a modifier key.
 bool x_is_modifier_key(XKeyEvent key)
 {
     char text[8];

@@ -54,7 +54,7 @@ const char* const x_fallback_resources[] = {
     "*XmText*FontList:\t\t-*-courier-medium-r-*-*-*-120-*-*-*-*-iso8859-*",
     "*XmList*FontList:\t\t-*-courier-medium-r-*-*-*-120-*-*-*-*-iso8859-*",
     "*Dialog*Font:\t\t\t-*-helvetica-bold-r-*-*-*-140-*-*-*-*-iso8859-*",
-    // The keys that dialogs use. Motif sends a request for each line, and would have 34 by itself.
+    // The keys that dialogs use. Motif sends a request for each line, and its own table has 34.
     "*defaultVirtualBindings:"
     "osfActivate: <Key>KP_Enter\\n"
     "osfBackSpace: <Key>BackSpace\\n"
@@ -370,7 +370,7 @@ Boolean x_string_to_pixel_converter(Display* display, XrmValue* arguments, Cardi
     Screen* screen = *reinterpret_cast<Screen**>(arguments[0].addr);
     Colormap colormap = *reinterpret_cast<Colormap*>(arguments[1].addr);
     const char* name = from->addr;
-    static Pixel result; // for a toolkit that provides no place
+    static Pixel result; // used if the toolkit provides no place
     Pixel pixel;
     bool allocated = false;
     if (std::strcmp(name, XtDefaultBackground) == 0)

@@ -177,8 +177,8 @@ static Lisp_Object x_fill_motif_clipboard(Lisp_Object limit)
         const frame* f = x_frame_of_window(d, owner);
         if (!f)
             return; // another program has just taken it
-        // Motif takes the selection for the window it is given. This must not be the same window,
-        // or the toolkit would continue to answer requests.
+        // Motif makes the window that it is given the owner of the selection. Give it another one
+        // than the present owner, or the toolkit would also answer later requests.
         uint32_t time = time_in_entry(entry);
         unless_lost<x_motif_clipboard_copy>(d, XtWindow(x_data(f)->container), text, time);
         XSetSelectionOwner(data->display, data->selection.CLIPBOARD, owner, time);
@@ -482,8 +482,9 @@ constinit forwarded_variable x_selection_variables[] = {
     // Functions called after another program has requested a selection.
     // Their arguments are the selection, the requested form, and t if it was sent.
     {"x-sent-selection-hooks", x_sent_selection_hooks},
-    // *How many seconds to wait for an answer from the program that owns a selection.
-    // 0 or less means no limit.
+    // *How many seconds to wait for the program that owns a selection to reply.
+    // A program that takes a selection in pieces has the same time for each piece. 0
+    // or less means no limit.
     {"x-selection-timeout", x_selection_timeout},
 };
 

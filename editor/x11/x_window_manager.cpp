@@ -56,7 +56,7 @@ static void set_wm_command(const frame* f)
     x_data(device_of(f))->wm_command_frame = to_lisp(f);
 }
 
-// As long as there are frames, one of them must have the property.
+// As long as there are frames, one of them must have the property WM_COMMAND.
 void x_move_wm_command(const frame* f)
 {
     x_device_data* device = x_data(device_of(f));
