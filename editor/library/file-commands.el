@@ -206,14 +206,14 @@ Programs have their users edit secrets there. They delete the file afterwards, b
   (goto-char (point-min))
   (let ((saved (newer-auto-save-file buffer-file-name t)))
     (normal-mode)
-    (run-hook-telling-errors 'find-file-hooks)
+    (run-hook-reporting-errors 'find-file-hooks)
     (if saved                           ; the last message, so that no hook hides it
         (message (if (file-newer-than-file-p buffer-file-name saved)
                      "Auto save file %s has an older text; consider M-x recover-file"
                    "Auto save file %s is newer; consider M-x recover-file")
                  (file-name-nondirectory saved)))))
 
-(defun run-hook-telling-errors (hook)
+(defun run-hook-reporting-errors (hook)
   "Call the functions of HOOK, a symbol. Report an error as a message, and return normally."
   (condition-case problem
       (run-hooks hook)
@@ -264,7 +264,7 @@ Private files in directories for temporary ones get no backup.")
 
 (defvar require-final-newline 'keep
   "*Non-nil means that saving adds a newline at the end of the text if there is none; `ask' means to ask first.
-`keep' means to add one unless the file had none when it was read.")
+`keep' means to add one unless the old file has none either.")
 
 (defvar write-file-hooks nil
   "Functions that are called before a buffer is saved. If one returns non-nil, it has saved the buffer itself.")
@@ -280,16 +280,14 @@ Private files in directories for temporary ones get no backup.")
         ((and (not (buffer-modified-p)) (file-exists-p buffer-file-name))
          (message "(No changes need to be saved)"))
         (t
-         (let ((truename (file-truename buffer-file-name))
-               (gone (not (or (file-exists-p buffer-file-name) (verify-visited-file-modtime (current-buffer))))))
+         (let ((truename (file-truename buffer-file-name)))
            (unless (equal truename buffer-file-truename) ; a link leads elsewhere now
              (unlock-buffer)
              (setq buffer-file-truename truename
                    buffer-backed-up nil)
              (if buffer-auto-save-file-name (rename-auto-save-file)))
            (set-buffer-modified-p t)    ; if the file is gone and cannot be written again, the text is in no file
-           (save-visited-file)
-           (if gone (message "Wrote %s anew: the file was gone" buffer-file-name))))))
+           (save-visited-file)))))
 
 (defun save-visited-file ()
   "Save the current buffer in its file."
@@ -299,7 +297,7 @@ Private files in directories for temporary ones get no backup.")
     (or (run-write-file-hooks) (save-buffer-to-file)))
   (delete-auto-save-file-if-necessary)
   (set-buffer-auto-saved)
-  (run-hook-telling-errors 'after-save-hook))
+  (run-hook-reporting-errors 'after-save-hook))
 
 (defun run-write-file-hooks ()
   "Return non-nil if a function of `write-file-hooks' has saved the buffer. After an error, offer to save it anyway."
@@ -327,7 +325,7 @@ Private files in directories for temporary ones get no backup.")
           (condition-case nil           ; the end may be a read-only extent
               (insert "\n")
             (error nil)))))
-  (if (eq (char-before (point-max)) ?\n) (setq without-final-newline nil)))
+  (setq without-final-newline (not (memq (char-before (point-max)) '(nil ?\n)))))
 
 (defun save-buffer-to-file ()
   "Write the whole buffer to its file. The first time, copy the old file to a backup."

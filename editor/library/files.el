@@ -1,7 +1,7 @@
 ;;; files.el --- reading and writing files
 
 (defvar without-final-newline nil
-  "Non-nil if the visited file had no newline at its end when it was read, and has got none since.")
+  "Non-nil if the visited file has no newline at its end.")
 (make-variable-buffer-local 'without-final-newline)
 (put 'without-final-newline 'permanent-local t)
 

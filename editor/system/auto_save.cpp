@@ -83,7 +83,7 @@ static bool is_missing_at_the_end(Lisp_Object file)
     return preparing_for_armageddon && access(name_text(file), F_OK) != 0;
 }
 
-// A text that has shrunk a lot is auto-saved again after its next change, in another file, which
+// The first auto-save of a text that has shrunk a lot is skipped. The next one writes another file, which
 // `choose-auto-save-file' names.
 static bool needs_auto_save(const buffer* b)
 {
@@ -119,7 +119,7 @@ static bool is_postponed(buffer* b, time_t now, bool no_message)
 
 // ---- Saving
 
-// Lets the library choose the file for the current buffer, or another one AFTER_FAILURE. False: there is none.
+// The library chooses the file for the current buffer, and another one AFTER_FAILURE. False: there is none.
 static bool choose_auto_save_file(bool after_failure)
 {
     if (gc_in_progress || as_symbol(symbols.choose_auto_save_file).function == unbound_marker)
@@ -131,20 +131,20 @@ static bool choose_auto_save_file(bool after_failure)
            !failed;
 }
 
-// `auto-save-hook' does not run at the end of the editor, but changed buffers without a file are still saved.
+// At the end of the editor, `auto-save-hook' does not run. Its function for buffers without a file is called directly.
 static void choose_files_for_notes_at_the_end()
 {
     if (gc_in_progress || as_symbol(symbols.auto_save_notes).function == unbound_marker)
         return;
     Lisp_Object original = current_buffer(); // `save-excursion' does not restore it now
     gc_protect guard(original);
-    bool failed; // the other texts are saved all the same
+    bool failed; // then only the other buffers are saved
     call_with_every_error_caught([] { return call_lisp_0(symbols.auto_save_notes); }, &failed);
     set_buffer_if_live(original);
 }
 
-// If others have changed the visited file, the auto-save file is dated before it. So whoever recovers the text
-// learns that the file is newer, and is asked before he overwrites it.
+// If others have changed the visited file, the auto-save file gets an older date than that. Then a user who recovers
+// the text later sees that the file is newer, and is asked before overwriting it.
 static void date_before_newer_file(const buffer* b)
 {
     struct stat file;

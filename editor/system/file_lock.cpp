@@ -25,6 +25,7 @@
 #include <fcntl.h>
 #include <pwd.h>
 #include <sstream>
+#include <sys/file.h>
 #include <unistd.h>
 
 using std::string;
@@ -41,7 +42,7 @@ static bool locking_is_on()
     return lock_directory != nil && superlock_file != nil;
 }
 
-// ---- Life
+// ---- Whether the owner of a lock is running
 
 // Editors in different containers may share the lock directory and have the same process id, and cannot see each
 // other's processes. So each editor also holds a kernel lock on one byte of the directory for each of its lock
@@ -76,15 +77,15 @@ static int open_lock_directory()
     return descriptor;
 }
 
-// TYPE is F_RDLCK to show that this process owns the lock FILE, and F_UNLCK to end that. On file systems without
+// TYPE is F_RDLCK if this process owns the lock FILE, and F_UNLCK when it releases it. On file systems without
 // kernel locks, only the process id counts.
-static void show_life(const struct stat& file, short type)
+static void set_kernel_lock(const struct stat& file, short type)
 {
     struct flock byte = byte_of_lock(file, getpid(), type);
     fcntl(open_lock_directory(), F_OFD_SETLK, &byte);
 }
 
-static bool another_editor_shows_life(const struct stat& file, int process)
+static bool another_editor_has_kernel_lock(const struct stat& file, int process)
 {
     struct flock byte = byte_of_lock(file, process, F_WRLCK);
     return fcntl(open_lock_directory(), F_OFD_GETLK, &byte) == 0 && byte.l_type != F_UNLCK;
@@ -158,7 +159,7 @@ static bool write_lock_file(const string& path, int flags)
     if (!write_shared_file(path.c_str(), flags, std::to_string(getpid()) + ' '))
         return false;
     if (lstat(path.c_str(), &file) == 0)
-        show_life(file, F_RDLCK);
+        set_kernel_lock(file, F_RDLCK);
     return true;
 }
 
@@ -168,7 +169,7 @@ static void remove_own_lock_file(const string& path)
     bool exists = lstat(path.c_str(), &file) == 0;
     unlink(path.c_str());
     if (exists)
-        show_life(file, F_UNLCK);
+        set_kernel_lock(file, F_UNLCK);
 }
 
 // The file gets its name only when it is complete: other editors remove empty ones as damaged. PLACE is link,
@@ -204,16 +205,16 @@ static lock_owner read_lock_owner(const string& path)
         std::from_chars(text, text + size, process);
     if (process <= 0)
         return lock_owner::unknown;
-    if (another_editor_shows_life(status, process))
+    if (another_editor_has_kernel_lock(status, process))
         return lock_owner::another;
     if (process == getpid()) {
-        show_life(status, F_RDLCK); // an earlier process with this id may have left the file
+        set_kernel_lock(status, F_RDLCK); // an earlier process with this id may have left the file
         return lock_owner::this_editor;
     }
     return may_have_written(process, status) ? lock_owner::another : lock_owner::unknown;
 }
 
-// Removes a lock whose owner does not live. If that fails, the owner is unknown.
+// Removes a lock whose owner is not running. If that fails, the owner is unknown.
 static lock_owner live_lock_owner(const string& path)
 {
     lock_owner owner = read_lock_owner(path);
@@ -278,11 +279,11 @@ static Lisp_Object lock_owner_name(const string& path)
 
 // ---- Locking
 
-// Batch runs that write to the same file wait for each other, because nobody could answer a question.
-static bool claim_lock_in_turn(const string& path)
+// Calls CLAIM until it returns true, but gives up after LONGEST_SECONDS.
+template <class Claim> static bool claim_in_turn(int longest_seconds, Claim claim)
 {
-    constexpr int longest_seconds = 10, attempts_per_second = 100;
-    for (int attempt = 0; !try_claim_lock(path); ++attempt) {
+    constexpr int attempts_per_second = 100;
+    for (int attempt = 0; !claim(); ++attempt) {
         if (attempt == longest_seconds * attempts_per_second)
             return false;
         timespec rest{0, 1000000000 / attempts_per_second};
@@ -290,6 +291,24 @@ static bool claim_lock_in_turn(const string& path)
         quit_check();
     }
     return true;
+}
+
+// Batch runs that write to the same file wait for each other, because nobody could answer a question.
+static bool claim_lock_in_turn(const string& path)
+{
+    return claim_in_turn(10, [&] { return try_claim_lock(path); });
+}
+
+// Some file systems have no such locks, and another program may hold one for long. Then the editor writes without it.
+int take_turn(const char* path)
+{
+    char* resolved = realpath(path, nullptr);
+    string directory = resolved ? resolved : path;
+    free(resolved);
+    directory.resize(directory.rfind('/') + 1);
+    owned_descriptor turn(os_open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    claim_in_turn(2, [&] { return flock(turn, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; });
+    return turn.release();
 }
 
 static void take_lock(Lisp_Object file, bool (*claim)(const string& path))

@@ -58,6 +58,8 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
 Lisp_Object verify_visited_file_modtime(Lisp_Object buffer);
 Lisp_Object file_locked_p(Lisp_Object name); // t: by this program
 void take_file_lock_to_write(Lisp_Object truename);
+// Until the returned descriptor is closed, no other editor writes a file in the directory of PATH.
+int take_turn(const char* path);
 
 // A hash of a text, which may be added in parts of any size.
 class text_digest {
@@ -108,6 +110,6 @@ public:
     explicit operator bool() const { return handle; }
 
     const dirent* next(); // null at the end
-    // Is ENTRY, the one read last, a directory or a link to one?
+    // Whether ENTRY, which was read last, is a directory or a link to one.
     bool is_directory(const dirent* entry) const;
 };

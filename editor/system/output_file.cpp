@@ -268,7 +268,7 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
     name = path;
     // The old text is not touched before there is room for the new one.
     in_place = S_ISREG(old.st_mode) && (in_proc || !write_beside(path, is_true_name));
-    if (old_text_stands()) // a server may have dated it when it was closed
+    if (old_text_is_intact()) // a server may have dated it when it was closed
         fstatat(directory, name.c_str(), &old, AT_SYMLINK_NOFOLLOW);
     // On a busy disk, the attempt to write beside the file may have taken seconds.
     if (in_place && !in_proc && others_changed_old_text()) {

@@ -5,21 +5,20 @@
 
 #include <string>
 
-// Such a file cannot be replaced, only written to.
+// A mount point cannot be replaced, only written to.
 bool is_mount_point(const char* path);
 
-// The new text is written beside the file and then takes its place, with the same owner,
-// permissions and attributes. Where a new file cannot stand for the old one (it has other names
-// too, belongs to somebody else, is no regular file, or another program goes on writing there), the
-// text goes where it is.
+// The new text is written to a new file beside the old one. That file then gets the old one's name, owner,
+// permissions and attributes. The old file is written over instead if it has other names or another owner, is not a
+// regular file, or is being written by another program.
 class output_file {
     owned_descriptor directory{-1}, descriptor{-1};
     std::string name;    // in the directory, or the whole path
-    std::string beside;  // in the directory; empty: the text goes where it is to stay
+    std::string beside;  // the new file in the directory, or empty
     std::string waiting; // text that is not written yet
     struct stat old = {}, state = {};
     bool in_place = false; // the old text is written over
-    output_file* outer;    // the one that was begun before it, and that ends after it
+    output_file* outer;    // the next older record that still exists
 
 public:
     output_file();
@@ -27,31 +26,31 @@ public:
     output_file(const output_file&) = delete;
     output_file& operator=(const output_file&) = delete;
 
-    // These are false on a failure; errno tells why.
+    // These return false after a failure, and errno says why. ESTALE: others have changed the file meanwhile, and
+    // their text stays.
 
-    // The file that PATH leads to, or a new one with MODE. A true name leads over no links: whoever
-    // put one there since wants the text to go astray. ESTALE: others have changed the file at this moment.
+    // Opens the file that PATH leads to, or a new one with MODE. With IS_TRUE_NAME, it is an error if PATH contains a
+    // symbolic link: another user may have put it there to redirect the text.
     bool create(const char* path, int mode, bool is_true_name = false);
-    // A new file in place of whatever is called PATH, for those who may read the file that the
-    // descriptor LIKE (-1: none) has open.
+    // Opens a new file that replaces PATH, even if that is a link. The users who can read it are those who can read
+    // the open file LIKE; -1: only the owner.
     bool create_anew(const char* path, int like);
     bool append_to(const char* path);
-    // Before SIZE bytes are written: where that many do not fit, the old text stays.
+    // Reserves space for SIZE bytes before the old text is overwritten.
     bool make_room(int64_t size);
-    bool write(const void* bytes, size_t size); // ends early when the user quits
-    // Nothing follows. Dates and permissions that are set before may be lost.
+    bool write(const void* bytes, size_t size); // fails with EINTR when the user quits
+    // Writes what is still waiting. Dates and permissions must be set after this.
     bool end_text();
-    // FORCED to the disk, so that the text outlives a power failure. ESTALE: others have changed the file since
-    // it was opened, and theirs stays.
+    // Closes the file and gives it its name. FORCED: the text must be on the disk first, to survive a power failure.
     bool finish(bool forced = true);
-    // Leaves the file as it is to stay after a failure.
+    // Removes what was prepared, after a failure.
     void give_up();
 
-    text_digest* digest = nullptr; // gets what is written, if somebody wants to know
+    text_digest* digest = nullptr; // if set, all written text is added to it
 
     int to() const { return descriptor; }
-    bool old_text_stands() const { return !beside.empty(); } // the new one is not complete
-    const struct stat& written() const { return state; }     // what finish left
+    bool old_text_is_intact() const { return !beside.empty(); } // until the new file has its name
+    const struct stat& written() const { return state; }        // as of finish
 
     friend void give_up_output_files();
 

@@ -19,14 +19,14 @@ struct process : lcrecord_head {
     int32_t code;        // of its exit, or the signal that stopped or killed it
     int32_t infd, outfd; // its output is read from infd, its input written to outfd; -1: closed
     int32_t tick, update_tick; // changes of its status, and how many of them were reported
-    uint32_t pieces_read;      // of its output
+    uint32_t pieces_read;      // how often output was read
     bool core_dumped, kill_without_query;
-    bool hook_error_told;  // a warning for each piece of output would be too many
-    bool from_descriptors; // made from open descriptors; it stays open at the end of its output
-    bool output_watched;   // maintained by the event source
-    bool lacks_room;       // a piece of output could not be inserted; the rest waits
-    bool takes_no_input;   // the user has quit the waiting for it
-    bool input_ends;       // after what is being written
+    bool hook_error_reported; // only the first error in a hook is reported
+    bool from_descriptors;    // made from open descriptors; it stays open at the end of its output
+    bool output_watched;      // maintained by the event source
+    bool lacks_room;          // output could not be inserted, and is not read until there is input
+    bool takes_no_input;      // the user has quit the waiting for it
+    bool input_ends;          // as soon as UNSENT is written
     struct process_input* unsent; // null unless text is being written; more may be added
     static record_type_pair type;
 };

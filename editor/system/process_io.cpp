@@ -124,7 +124,7 @@ bool insert_at_process_mark(process* p, const char* text, int size)
         return true;
     if (car_of(error) == errors.quit)
         signal(errors.quit, cdr_of(error));
-    if (failed || !std::exchange(p->hook_error_told, true)) {
+    if (failed || !std::exchange(p->hook_error_reported, true)) {
         Lisp_Object reason =
             text_for_report(error, [](Lisp_Object x) { return prin1_to_string(x, t); });
         queue_warning_formatted(errors.error, shared.warning,
@@ -153,7 +153,7 @@ int process_read_output(process* p)
     else if (is<buffer>(p->buffer) && as<buffer>(p->buffer)->live() &&
              !insert_at_process_mark(p, bytes, count)) {
         set_process_filter(to_lisp(p), t);
-        p->lacks_room = true; // the rest waits until somebody writes to the process
+        p->lacks_room = true; // the rest waits until there is input for the process
     }
     return count;
 }
@@ -256,8 +256,8 @@ void write_to_process(process* p, std::string text)
 {
     Lisp_Object held = to_lisp(p);
     gc_protect guard(held);
-    if (p->lacks_room) // who has made some wants an answer
-        set_process_filter(held, nil);
+    if (p->lacks_room)
+        set_process_filter(held, nil); // tries to insert the output again
     if (p->unsent && p->outfd >= 0) {
         if (p->unsent->text.size() + text.size() > most_positive_integer)
             signal_error_formatted(takes_no_input, name_text(p->name));

@@ -104,7 +104,7 @@ static void note_child_status(pid_t pid, int status)
             set_process_status(p, process_symbols.signal, WTERMSIG(status), WCOREDUMP(status));
         else if (WIFEXITED(status))
             set_process_status(p, process_symbols.exit, WEXITSTATUS(status), false);
-        else if (p->status != process_symbols.run) // `continue-process' has told it
+        else if (p->status != process_symbols.run) // else `continue-process' has set it
             set_process_status(p, process_symbols.run, 0, false);
         return;
     }
@@ -115,7 +115,7 @@ void reap_children()
 {
     if (sigchld_count == 0)
         return;
-    sigchld_count = 0; // later signals are handled by the next call
+    sigchld_count = 0; // a signal that arrives from now on is handled by the next call
     int status;
     while (pid_t pid = waitpid(-1, &status, WNOHANG | WUNTRACED | WCONTINUED)) {
         if (pid > 0)
@@ -159,7 +159,7 @@ static void call_sentinel(process* p, const std::string& message)
     unwind_to_depth(depth);
 }
 
-// Stops at what is there now: programs that the process has started may write for ever.
+// Reads only what is there now: programs that the process has started may write endlessly.
 static void read_waiting_output(process* p)
 {
     int size = 0;

@@ -104,8 +104,8 @@ static Lisp_Object current_process_time()
 //   %H hour, %k with a blank for a zero, %I and %l of twelve, %p AM or PM;  %M minute, %S second;
 //   %Z time zone, %s seconds since 1970;  %n newline, %t tab, %% percent sign;
 //   %D is %m/%d/%y, %R %H:%M, %T %H:%M:%S, %r %I:%M:%S %p, %c %a %b %d %H:%M:%S %Z %Y.
-// Numbers are filled up with zeros; `_' behind the % wants blanks, `-'
-// nothing.
+// Numbers are padded with zeros; with `_' after the %, with blanks; with `-',
+// not at all.
 static Lisp_Object format_time_string(Lisp_Object format, Lisp_Object time)
 {
     check_string(format);
@@ -206,7 +206,7 @@ static Lisp_Object current_time_string(Lisp_Object specified)
 }
 
 // (current-time-zone &optional SPECIFIED-TIME)
-// Return (OFFSET NAME) for the time zone: the seconds east of Greenwich and what it is called.
+// Return (OFFSET NAME): the seconds east of Greenwich and the name of the time zone.
 // Both are nil for an invalid time.
 static Lisp_Object current_time_zone(Lisp_Object specified)
 {

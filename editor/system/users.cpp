@@ -48,7 +48,7 @@ static Lisp_Object user_login_name(Lisp_Object id)
 
 // (user-real-login-name)
 // Return the name of the user who started the program.
-// That holds also when it runs with another user's rights.
+// The program may have the rights of another user; see `user-uid'.
 static Lisp_Object user_real_login_name()
 {
     const char* name = login_name_of(getuid());

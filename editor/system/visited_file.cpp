@@ -81,8 +81,8 @@ void note_visited_time(buffer* b, int64_t time)
     b->visited_mode = 0;
 }
 
-// Others may change the file within the same second without changing its size. Only then is it read: a server
-// that keeps whole seconds gives 0 nanoseconds, which says nothing.
+// Text of the same size may have been written within the same second. The file is only read if its exact date has
+// changed. 0 nanoseconds: the file system stores whole seconds.
 static bool has_another_text(const buffer* b, const struct stat& status)
 {
     int64_t nanoseconds = status.st_mtim.tv_nsec;

@@ -235,7 +235,8 @@ static void note_written(buffer* b, Lisp_Object filename, const struct stat& fil
     note_saved(b, visited);
 }
 
-// After a failed write, the file's new state is no change by others, and no text that undoing could restore.
+// After a failed write, the file holds a part of the text. That is no change by others, and no saved text to return to
+// by undoing.
 static void note_partly_written(buffer* b, Lisp_Object filename)
 {
     undo_forget_saved_states(b);
@@ -244,7 +245,7 @@ static void note_partly_written(buffer* b, Lisp_Object filename)
         note_visited_file(b, name_text(filename), status);
 }
 
-static void tell_what_was_written(Lisp_Object filename, Lisp_Object visit, Lisp_Object visited)
+static void report_written_file(Lisp_Object filename, Lisp_Object visit, Lisp_Object visited)
 {
     if (is_string(visit)) {
         echo_message("Wrote %s", name_text(visited));
@@ -304,6 +305,7 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
         return *handled;
     }
 
+    bool unchanged = visiting && verify_visited_file_modtime(original) != nil;
     // A modified buffer has the lock already, and keeps it if an annotation function fails.
     bool has_lock = auto_saving_in_progress || file_locked_p(lock_name) == t;
     lock_unless_auto_saving(take_file_lock_to_write, lock_name);
@@ -320,17 +322,22 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     output_file output;
     if (visiting)
         output.digest = &digest;
+    // Another editor may have written the file since it was compared.
+    owned_descriptor turn(auto_saving_in_progress ? -1 : take_turn(name_text(filename)));
+    if (unchanged && verify_visited_file_modtime(original) == nil)
+        signal_writing_failed(filename, ESTALE);
     open_output(output, filename, append != nil, visiting, lock_name);
     errno = 0;
     // Files that programs write without a message are mostly temporary, and need not be forced to the disk.
     bool forced = !auto_saving_in_progress && (visiting || visit == nil);
     bool written = write_text(output, text) && output.finish(forced);
     int reason = errno;
+    turn.close();
     unwind_to_depth(depth);
 
     if (visiting && written)
         note_written(b, filename, output.written(), append == nil ? digest.result() : 0, visited);
-    else if (visiting && !output.old_text_stands()) {
+    else if (visiting && !output.old_text_is_intact()) {
         output.give_up(); // the size of the file is final then
         note_partly_written(b, filename);
     }
@@ -343,7 +350,7 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     if (visit != nil && !visiting)
         return nil;
     if (!auto_saving_in_progress)
-        tell_what_was_written(filename, visit, visited);
+        report_written_file(filename, visit, visited);
     return nil;
 }
 

@@ -13,7 +13,7 @@
 (defun save-state ()
   (list (if (file-exists-p "#f#") (file-text "#f#")) (recent-auto-save-p) (buffer-modified-p)))
 
-(check "what was changed is saved once, until it changes again or is really saved"
+(check "a changed text is auto-saved once, and again only after the next change"
        '((nil nil nil) ("xx1" t t) (nil t t) ("xx12" t t) ("xx12" nil nil))
        (in-saved-buffer 2
          (list (progn (do-auto-save t) (save-state))
@@ -22,7 +22,7 @@
                (progn (insert "2") (do-auto-save t) (save-state))
                (progn (write-region-internal nil nil "f" nil t) (do-auto-save t) (save-state)))))
 
-(check "an auto-save file is as private as the file"
+(check "the same users can read a file and its auto-save file"
        '("-rw-------" "-rw-r-----")
        (in-saved-buffer 2
          (set-file-modes "f" 288)
@@ -36,7 +36,7 @@
            (do-auto-save t)
            (list (nth 8 (file-attributes "#f#")) modes))))
 
-(check "an auto-save file takes the place of whatever has its name, and others' files stay as they are"
+(check "an auto-save file replaces links and pipes of its name, and nothing is written through them"
        '(("xx1" nil "mine") ("xx1" nil "mine") ("xx1" nil "mine"))
        (mapcar '(lambda (plant)
                   (in-saved-buffer 2
@@ -49,7 +49,7 @@
                  (add-name-to-file "mine" "#f#")
                  (call-process-internal "mkfifo" nil nil nil (expand-file-name "#f#")))))
 
-(check "what could not be auto-saved is tried again, and leaves nothing behind"
+(check "a failed auto-save is repeated, and leaves no file"
        '((nil nil ("f")) ("text1" t))
        (in-folder
         (in-text "text"
@@ -65,7 +65,7 @@
             (set-buffer "in-text")
             (set-buffer-modified-p nil)))))
 
-(check "a buffer that has shrunk a lot is left alone once, unless nobody could be told"
+(check "a buffer that has shrunk a lot is not auto-saved at once, except without messages"
        '((4000 t 4000) (-1 nil 4000) (4000 t 4000))
        (mapcar '(lambda (sizes)
                   (in-saved-buffer (car sizes)
@@ -75,7 +75,7 @@
                           (progn (do-auto-save) buffer-saved-size))))
                '((5000 nil) (6000 nil) (6000 t))))
 
-(check "the list names all auto-save files that are needed after a crash"
+(check "the list contains the auto-save files of all unsaved buffers"
        '(("f\n#f#\n") ("f\n#f#\n\n#new#\n" t) (nil))
        (in-saved-buffer 2
          (let* ((folder default-directory)
@@ -99,7 +99,7 @@
                           (set-buffer "in-text")))
                  (progn (set-buffer-modified-p nil) (do-auto-save t) (list (funcall list-text)))))))
 
-(check "a file that cannot be written is tried once, and does not keep the others from being saved"
+(check "one auto-save file that cannot be written does not prevent the others"
        '(nil "xx1" 1)
        (in-saved-buffer 2
          (insert "1")
@@ -117,7 +117,7 @@
              (fmakunbound 'choose-auto-save-file)
              (kill-buffer "hopeless")))))
 
-(check "keys wait for one message of three seconds, however many texts a full disk does not take"
+(check "on a full disk, only the first failure shows the message of three seconds"
        3
        (in-saved-buffer 2
          (let ((buffers (mapcar 'get-buffer-create '("a" "b"))) (sleep-for (symbol-function 'sleep-for)) (seconds 0))

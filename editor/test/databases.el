@@ -22,7 +22,7 @@
                        (setq db (open-database name 'dbm nil "r"))
                        (prog1 (get-database "a" db) (close-database db)))))))
 
-(check "one that is only to be written is written, and those to be read refuse"
+(check "a write-only database accepts values, and a read-only one refuses them"
        '(t t t "File exists" nil "Permission denied" "1")
        (in-folder
         (let* ((name (expand-file-name "data")) (db (open-database name nil nil "w+")) (text (prin1-to-string db)))
@@ -54,7 +54,7 @@
                 (outcome '(database-live-p 5))
                 (databasep 5)))))
 
-(check "the bell ends a keyboard macro unless told not to; sounds are not played from files"
+(check "the bell ends a keyboard macro unless its argument is t; sound files are not played"
        '((error "Keyboard macro terminated by a command ringing the bell") nil nil nil
          (error "file does not exist.") nil)
        (let ((executing-kbd-macro "x"))

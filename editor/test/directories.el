@@ -9,7 +9,7 @@
         '(make-symbolic-link "lib" "link")
         (cons 'progn body)))
 
-(check "all, by a pattern, only files, only directories, with full names"
+(check "all names, those that match, only files, only directories, full names"
        '(("." ".." "Foo" "a" "b" "foobar" "lib" "link" "lone" "only.o" "x.c" "x.o")
          ("only.o" "x.o") ("Foo" "a" "b") ("." ".." "foobar" "lib" "link") t t 12
          (file-error "Opening directory" "no such file or directory") wrong-type-argument
@@ -30,7 +30,7 @@
 
 (defun complete (name) (file-name-completion name default-directory))
 
-(check "what the names have in common"
+(check "completion returns the common beginning of the names"
        '(nil "lib/" "l" "li" t "x." "foobar/" "Foo" "x.c" "only.o")
        (in-full-folder
         (append (mapcar 'complete '("none" "lib" "l" "li" "a" "x" "f" "F"))
@@ -38,13 +38,13 @@
                   (mapcar 'complete '("x" "on"))))))
 
 (defvar completion-ignore-case nil)
-(check "case can be ignored; the name that was typed with the right one wins"
+(check "completion can ignore case, and prefers the typed case"
        '("Foo" "foo" "Foo" "lone")
        (in-full-folder
         (let ((completion-ignore-case t)) (mapcar 'complete '("F" "f" "fO" "LO")))))
 
 (defvar completion-regexp-list nil)
-(check "patterns can narrow completion"
+(check "a regular expression can restrict completion"
        "x.c"
        (in-full-folder (let ((completion-regexp-list '("c$"))) (complete "x"))))
 

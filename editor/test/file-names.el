@@ -36,7 +36,7 @@
                        '("$HOME/x" "$HOME-$$HOME" "${HOME}x" "/a//b" "/a/~/b" "a$" "${HOME"
                          "$NO_SUCH")))))
 
-(check "the name behind links; the end need not exist"
+(check "`file-truename' follows links; the last parts need not exist"
        '("real/file" "real/new/er" "real/" "real/not-yet" "other" file-error)
        (in-folder
         (setq default-directory (file-truename default-directory))
@@ -51,14 +51,14 @@
                         '("link/again" "link/new/er" "link/" "dangling" "link/up"))
                 (list (condition-case e (file-truename "loop") (error (car e)))))))
 
-(check "a relative name of which nothing exists" t
+(check "`file-truename' with a relative HOME that does not exist" t
        (in-folder
         (let ((name "none/a"))
           (string-equal (file-truename name name) (concat (file-truename "/proc/self/cwd") "/none/a/none/a")))))
 
 (defun note-call (&rest call) (setq calls (cons call calls)) "/other")
 
-(check "a handler takes over unless it is inhibited, and leaves the match data alone"
+(check "handlers are called unless they are inhibited, and the match data stay"
        '("/other" "/other" "/x:/a" nil
          ((expand-file-name "b" "/x:/d") (expand-file-name "/x:/a" nil))
          (wrong-type-argument stringp 5) 1)

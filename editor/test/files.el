@@ -17,7 +17,7 @@
 
 ;; ---- Reading
 
-(check "all of a file or a part goes behind point"
+(check "a file, or a part of it, is inserted after point"
        '((("f" 6) "a012345b" 2) (("f" 2) "a23b" 2) (("f" 3) "a345b" 2) (("f" 4) "a2345b" 2))
        (in-folder
         (put-file "f" "012345")
@@ -28,7 +28,7 @@
                            (text-and-point))))
                 '(nil (2 4) (3) (2 1)))))
 
-(check "replacing keeps what buffer and file have in common, with the markers there"
+(check "replacing keeps the common text at both ends, with its markers"
        '(("abcXYZghi" 3 3 8) ("abc" 0 3 4) ("abcdefghi" 0 3 8) ("" 0 1 1) ("aXbcdefghi" 1 4 9)
          ("ab" 0 3 3))
        (in-folder
@@ -53,7 +53,7 @@
               (list (string-equal (buffer-substring) (concat part "_new_" part))
                     count (if (> (marker-position m) 40000) 40002)))))))
 
-(check "functions see what was inserted and change its length"
+(check "`after-insert-file-functions' get the inserted length, and can change it"
        '(("f" 9) "-abcdef!" ((7 2)))
        (in-folder
         (put-file "f" "abcdef!")
@@ -83,17 +83,17 @@
                       (insert-file-contents-internal "f" t 0 1)
                       (insert-file-contents-internal "f" nil 'x)
                       (insert-file-contents-internal "f" nil -1)))))))
-(check "a pipe that nobody reads is an error"
+(check "writing to a pipe without a reader is an error"
        '(file-error "Opening output file" "no such device or address" "pipe")
        (in-folder
         (call-process-internal "mkfifo" nil nil nil (expand-file-name "pipe"))
         (without-folder (outcome '(write-region-internal "x" nil "pipe")))))
-(check-t "files that the system makes up have no size but a text"
+(check-t "files of the kernel have no size, but can be read"
          (in-text "" (> (nth 1 (insert-file-contents-internal "/proc/self/status")) 100)))
 
 ;; ---- Visiting
 
-(check "a visited file: saved, with the file's time, until somebody changes it"
+(check "a visited file counts as unchanged until another program changes it"
        '((nil t "f" 3) (t t) (t nil nil) t)
        (in-folder
         (put-file "f" "abc")
@@ -115,7 +115,7 @@
             (set-buffer-modified-p nil)
             (kill-buffer (current-buffer))))))
 
-(check "another file, text or size is a change by others also within a second, and a new date alone is none"
+(check "changes by others are noticed within the same second; a new date alone is no change"
        '(t nil t nil nil nil)
        (in-folder
         (save-excursion
@@ -133,7 +133,7 @@
                         (put-file "f" "abcd")))
             (kill-buffer (current-buffer))))))
 
-(check "what a handler says about the time of a file counts"
+(check "file-name handlers are asked for the times of files"
        '((file-error "Opening input file" "no such file or directory" "/x:f") (1 . 2) handled)
        (let ((file-name-handler-alist
               '(("^/x:" . (lambda (operation &rest arguments)
@@ -152,7 +152,7 @@
                (set-buffer-modified-p nil)
                (kill-buffer (current-buffer)))))))
 
-(check "visiting a file that does not exist is an error, and done"
+(check "visiting a file that does not exist signals an error, but the buffer visits it"
        '((file-error "Opening input file" "no such file or directory" "new") "new" nil
          (65535 . 65535) t nil)
        (in-folder
@@ -166,7 +166,7 @@
 
 ;; ---- Writing
 
-(check "a range, a string, the whole text, behind the old one, with annotations"
+(check "writing a range, a string or the whole text; appending; annotations"
        '("bc" "text" "abcd" "abcdbc" "<a>bcd[end]" "ab")
        (in-folder
         (in-text "abcd"
@@ -188,7 +188,7 @@
                   (write-region-internal nil nil "f" nil 'quiet)
                   (if (get-buffer "scratch to write") 'left-over (file-text "f")))))))
 
-(check "hidden lines are written as lines"
+(check "carriage returns of hidden lines are written as newlines"
        "a\nb\n"
        (in-folder
         (in-text "a\rb\n"
@@ -196,7 +196,7 @@
           (file-text "f"))))
 
 ;; They take each piece for a whole text.
-(check "a file of the kernel gets its text in one piece"
+(check "a text for a file of the kernel is written by one system call"
        '("other\n" "parts\n")
        (list (in-text "oter"
                (goto-char 3)
@@ -208,7 +208,7 @@
               (copy-file "f" "/proc/self/comm" t)
               (file-text "/proc/self/comm"))))
 
-(check "writing can begin a visit"
+(check "with VISIT, the buffer visits the written file"
        '(("f" nil 4 t) ("g" nil) "f")
        (in-folder
         (save-excursion
@@ -225,7 +225,7 @@
                            (without-folder buffer-file-name)))
             (kill-buffer (current-buffer))))))
 
-(check "a file that is written again stays the file that it was"
+(check "writing keeps the other names, the owner and the attributes of a file"
        '("new" "-rwxr-x--x" 1 "new" "new" t)
        (in-folder
         (put-file "f" "old")
@@ -254,7 +254,7 @@
 
 ;; ---- Copying, renaming, linking, deleting
 
-(check "a copy has the permissions and, if wanted, the dates; a directory takes it in"
+(check "a copy has the same permissions and, if wanted, dates; it can go to a directory"
        '("text" "-rwx------" t "text" ("." ".." "f"))
        (in-folder
         (put-file "f" "text")
@@ -267,7 +267,7 @@
               (file-text "d/f") (directory-files "d"))))
 
 (if (= (user-uid) 0)
-    (check "what a program may do as its owner, somebody else's copy of it may not"
+    (check "a copy that belongs to another user has no set-user-id bit"
            '("-rwsr-xr-x" "-rwxr-xr-x" "-rwsr-xr-x" ("-rwxr-xr-x" 1234))
            (in-folder
             (put-file "own" "program")
@@ -281,7 +281,7 @@
                   (nth 8 (file-attributes "theirs"))
                   (list (nth 8 (file-attributes "backup")) (nth 2 (file-attributes "backup")))))))
 
-(check "a link does not take the place of the file that it leads to"
+(check "a file is not replaced by a link to itself"
        '((file-error "Making symbolic link" "file exists" "f" "f")
          (file-error "Making symbolic link" "file exists" "l" "f") "text" "g")
        (in-folder
@@ -293,7 +293,7 @@
               (file-text "f")
               (progn (make-symbolic-link "g" "f" t) (file-symlink-p "f")))))
 
-(check "a file that is there already is not replaced unasked"
+(check "existing files are replaced only with permission"
        '((file-already-exists "File already exists" "b")
          (file-already-exists "File already exists" "b")
          (file-already-exists "File already exists" "b")
@@ -355,7 +355,7 @@
             (delete-file other)))))
 
 (if (= (user-uid) 0)
-    (check "a file that moves to another disk stays its owner's, with his permissions, also in place of another"
+    (check "a file that is moved to another disk keeps its owner and permissions"
            '((1234 "-r--r-----") (1234 "-r--r-----") "text")
            (in-folder
             (let ((other (make-temp-name "/dev/shm/tessel-test-")))
@@ -425,7 +425,7 @@
               (list (default-file-modes) (nth 8 (file-attributes "f")) (default-file-modes)))
            (set-default-file-modes old))))
 
-(check "a missing file is older than all others"
+(check "a missing file is older than any other"
        '(nil t nil)
        (in-folder
         (put-file "f" "")
@@ -438,7 +438,7 @@
 (mapcar '(lambda (file) (load file nil t)) '("control" "lists" "files"))
 (setq lock-directory nil)
 
-(check "a format is taken off by reading and put back by writing; the buffer counts as saved"
+(check "a text is decoded when it is read, and encoded when it is written"
        '(("f" 6) "secret" (marked) nil t "MARK\nsecret!")
        (in-folder
         (put-file "f" "MARK\nsecret")

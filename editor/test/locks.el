@@ -34,7 +34,7 @@
               (progn (set-buffer-modified-p nil) (lock-text))
               (file-exists-p "super"))))
 
-(check "a text that cannot be put together leaves no lock, and that of a changed buffer stays"
+(check "an error in an annotation function leaves no lock, but a modified buffer keeps its own"
        '(nil t)
        (with-locks
         (let ((write-region-annotate-functions '((lambda (start end) (error "no")))))
@@ -50,7 +50,7 @@
     (call-process-internal "sh" nil t nil "-c" "(: & echo $!; exec sleep 5 >&- 2>&-) & sleep 0.1")
     (buffer-substring)))
 
-(check "locks of processes that are gone, and damaged ones, do not count"
+(check "locks of ended processes and damaged locks are ignored"
        '(t t t t)
        (mapcar '(lambda (text)
                   (with-locks
@@ -59,7 +59,7 @@
                    (file-locked-p "f")))
                (list "99999999 " "" "no number" (zombie))))
 
-(check "a lock that is older than the process of its number has lost its owner"
+(check "a lock that is older than the process with its number is ignored"
        t
        (with-locks
         (put-file (lock-name) "1 ")
@@ -92,7 +92,7 @@
           (condition-case nil (insert "x") (error nil))
           (list asked (buffer-substring)))))
 
-(check "without a directory for locks there are none"
+(check "without `lock-directory', no files are locked"
        '(nil (".." ".") t)
        (with-locks
         (let ((lock-directory nil))

@@ -6,13 +6,13 @@
                 (list status (buffer-substring)))))
 (defun sh (command) (run "sh" "-c" command))
 
-(check "the value tells how a program ended"
+(check "`call-process' returns the exit status or the signal"
        '(0 3 "kill" "interrupt" "write on a pipe with no one to read it" nil)
        (append (mapcar '(lambda (command) (car (sh command)))
                        '("true" "exit 3" "kill -9 $$" "kill -2 $$" "kill -13 $$"))
                (list (call-process-internal "sh" nil 0 nil "-c" "exit 3"))))
 
-(check "output and error messages go where they should"
+(check "destinations of the output and of error messages"
        '("<out\nerr\n>" "<out\n>" "<out\n>err\n" "<>err\n")
        (in-folder
         (mapcar '(lambda (destination)
@@ -23,14 +23,14 @@
                              (if (file-exists-p "errors") (file-text "errors") ""))))
                 '(t (t nil) ("in-text" "errors") nil))))
 
-(check "input comes from a file, else there is none"
+(check "the input comes from a file or is empty"
        '("text" "")
        (in-folder
         (put-file "f" "text")
         (mapcar '(lambda (name) (in-text "" (call-process-internal "cat" name t) (buffer-substring)))
                 '("f" nil))))
 
-(check "without its directory a program runs in the editor's own, so that it can make the directory"
+(check "a program whose directory does not exist runs in that of the editor"
        '("" t)
        (let ((own (in-text "" (call-process-internal "readlink" nil t nil (format "/proc/%d/cwd" (quill-pid)))
                            (buffer-substring)))
@@ -53,7 +53,7 @@
                  (call-process-internal "cat" nil "no such buffer")
                  (call-process-internal "cat" nil nil nil 1))))
 
-(check "a file that is no program says so in the output"
+(check "a file that is not a program causes a message in the output"
        '(1 t)
        (in-folder
         (put-file "f" "#!/no/such/program\n")
@@ -61,12 +61,12 @@
         (let* ((name (expand-file-name "f")) (result (run name)))
           (list (car result) (equal (nth 1 result) (concat "Cant't exec program " name "\n"))))))
 
-(check "a program has the three descriptors alone, its own process group, and no signal blocked"
+(check "a program gets three descriptors, its own process group, and no blocked signals"
        '(0 "0 1 2 3\nown\n0000000000000000\n")
        (sh "echo $(ls /proc/self/fd); set -- $(sed 's/.*)//' /proc/$$/stat)
             [ $3 = $$ ] && echo own; echo $(sed -n 's/^SigBlk:.//p' /proc/$$/status)"))
 
-(check "its environment is `process-environment', where the first entry for a name counts"
+(check "the environment is `process-environment'; the first entry for a name counts"
        '(0 "1 / 2 []\n")
        (let ((process-environment (append '("A=1" "A=3" "AB=2" "PWD=/nowhere") process-environment))
              (default-directory "/"))
@@ -77,7 +77,7 @@
        (let ((process-environment '("A=1" "A=2" "B=" "CD=3")))
          (mapcar 'getenv '("A" "B" "C" "CDE"))))
 
-(check "much output arrives whole, and in order"
+(check "a long output arrives complete and in order"
        (list 0 (many 2000000) t)
        (in-text ""
          (let ((status (call-process-internal "sh" nil t nil "-c"
@@ -98,7 +98,7 @@
        (mapcar 'outcome '((signal-process (quill-pid) 0) (signal-process 134217727 'SIGHUP)
                           (signal-process (quill-pid) 'sighup) (signal-process "1" 1))))
 
-(check "without events nothing is started or connected"
+(check "in batch mode, asynchronous processes and connections are errors"
        '((error "Can't start subprocesses in -batch mode")
          (file-error "Searching for program" "no such file or directory" "no-such-program")
          (error "Specified program for new process is a directory")
@@ -112,7 +112,7 @@
                                   (open-network-stream-internal "a" nil "127.0.0.1" "no-such-service")))
                (list (process-list))))
 
-(check "the profiler finds the function that is at work"
+(check "the profiler counts the function that runs"
        '(t nil t nil)
        (progn
          (defun busy (n) (while (> n 0) (setq n (1- n))))
@@ -129,7 +129,7 @@
 (setq load-path (cons (expand-file-name "../library" (file-name-directory (nth 3 command-line-args))) load-path))
 (mapcar '(lambda (file) (load file nil t)) '("control" "lists" "messages" "files" "processes"))
 
-(check "a region is the input, and what replaces it comes in its place"
+(check "the output of a command can replace the region"
        '((0 "abc|CBA" 8) (0 "a|CB" 5) (0 "aBC" 4) (3 "a" 2))
        (let ((process-environment (cons "TMPDIR=/tmp" process-environment)))
          (mapcar '(lambda (arguments)

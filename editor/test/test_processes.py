@@ -54,14 +54,14 @@ class OnTerminal(FolderTest):
         self.type(keys("yes RET"), "next\n")
         self.type(keys("C-x C-c"), "Active processes exist")
 
-    def test_processes_are_heard_beside_a_timer_that_is_always_late(self):
+    def test_a_busy_timer_does_not_block_the_output_of_processes(self):
         self.start()
         self.expect("*scratch*")
         self.evaluate("""(progn (add-timeout 0.001 '(lambda (x) (let ((i 1000000)) (while (> (setq i (1- i)) 0)))) nil 0.001)
                                 (start-process "p" (current-buffer) "sh" "-c" "sleep 0.1; echo hea''rd; read line"))""".replace("\n", ""))
         self.expect("heard")
 
-    def test_what_an_ended_process_has_started_may_write_for_ever(self):
+    def test_the_end_of_a_process_is_reported_while_its_children_go_on_writing(self):
         self.start()
         self.expect("*scratch*")
         self.evaluate("""(let ((p (start-process "p" nil "sh" "-c" "yes & sleep 0.1")))
@@ -69,7 +69,7 @@ class OnTerminal(FolderTest):
                            (set-process-sentinel p '(lambda (p text) (insert text))))""".replace("\n", ""))
         self.expect("finished")
 
-    def test_the_user_need_not_wait_for_a_process_that_takes_no_input(self):
+    def test_the_user_can_quit_waiting_for_a_process_that_reads_no_input(self):
         self.start()
         self.expect("*scratch*")
         self.evaluate("""(progn (start-process "stuck" nil "sleep" "100")
@@ -80,7 +80,7 @@ class OnTerminal(FolderTest):
         self.terminal.wait_for(lambda screen: "text" in screen.text() or self.terminal.type(b"text"))
         self.expect("process filter (disabling it)")
 
-    def test_undoing_leaves_what_a_process_writes(self):
+    def test_undoing_keeps_the_output_of_processes(self):
         os.mkfifo(self.path("lines"))
         self.start()
         self.expect("*scratch*")
@@ -97,7 +97,7 @@ class OnTerminal(FolderTest):
             self.type(keys("C-_ C-_"), "No further undo information")
             self.expect("one\ntwo\nthree\n\n")
 
-    def test_searches_and_replacements_keep_their_places_when_a_process_writes_above(self):
+    def test_searches_and_replacements_go_on_when_a_process_inserts_text_before_them(self):
         os.mkfifo(self.path("lines"))
         self.start(self.write("text", "cat one\ncat two\n"))
         self.expect("cat two")
@@ -113,7 +113,7 @@ class OnTerminal(FolderTest):
             self.type(keys("C-g"), "Quit")
             self.type(b"!", "1\n2\ncat! one\n")
 
-    def test_quitting_is_for_what_the_user_is_asked_while_a_program_works(self):
+    def test_quitting_during_a_search_ends_the_program_that_runs_and_the_search(self):
         self.start(self.write("text", "one\ntwo\n"))
         self.expect("two")
         begun = self.path("begun")
@@ -142,7 +142,7 @@ class OnTerminal(FolderTest):
         self.type(keys("C-g"), "Waiting for process to die...(type C-g again to kill it instantly)")
         self.type(keys("C-g"), "Quit")
 
-    def test_an_editor_that_does_not_listen_can_be_interrupted(self):
+    def test_repeated_interrupts_show_the_emergency_dialog(self):
         self.start()
         self.expect("*scratch*")
         self.evaluate("(let ((inhibit-quit t)) (message \"deaf\") (sit-for 0) (while t))")
@@ -154,7 +154,7 @@ class OnTerminal(FolderTest):
         self.type(b"n\n", "Abort (and dump core)? (y or n)")
         self.type(b"n\n", "Continuing...")
 
-    def test_filters_sentinels_and_timeouts_that_never_end_let_the_user_out(self):
+    def test_quitting_ends_endless_filters_sentinels_and_timeouts(self):
         self.start()
         self.expect("*scratch*")
         self.evaluate("(defun work (&rest ignored) (message \"busy\") (sit-for 0) (while t))")
@@ -170,7 +170,7 @@ class OnTerminal(FolderTest):
                 self.terminal.wait_for(lambda screen: told in screen.text() or self.terminal.type(keys("C-g")))
                 self.type(keys("M-: (+ 40 2) RET"), "\n42")
 
-    def test_quitting_leaves_filters_alone_that_end_soon(self):
+    def test_quitting_does_not_remove_filters_that_end_soon(self):
         self.start()
         self.expect("*scratch*")
         path = os.path.join(self.folder, "go")

@@ -29,7 +29,7 @@ class Recovery(SessionTest):
         os.kill(self.terminal.pid, signal.SIGHUP)
         self.assertEqual(os.WTERMSIG(self.wait_for_end()), signal.SIGHUP)
 
-    def test_what_the_user_gives_up_leaves_nothing(self):
+    def test_discarded_and_undone_changes_leave_no_files(self):
         for undo, answers in ("", "nyes RET"), ("C-_", ""):
             self.start(self.text)
             self.type("new SPC", "new old")
@@ -57,7 +57,7 @@ class Recovery(SessionTest):
         self.assertIn("#text#", self.kept())
         self.assertNotIn("#text<2>#", self.kept())
 
-    def test_who_saves_a_recovered_text_is_asked_about_what_others_have_written(self):
+    def test_saving_a_recovered_text_asks_about_changes_by_others(self):
         for command, others in (f"file RET {self.text}", "theirs\n"), ("session", "theirs\n"), ("session", ""):
             self.write("work/text", "old\n")
             self.start(self.text)
@@ -79,7 +79,7 @@ class Recovery(SessionTest):
             self.wait_for_end()
         self.assertEqual(self.kept(), ["text", "text~"])
 
-    def test_a_lost_text_is_told_of_until_its_user_deletes_it(self):
+    def test_visiting_a_file_reports_its_auto_save_file_until_it_is_deleted(self):
         self.start(self.text)
         self.type("new SPC", "new old")
         self.hang_up()
@@ -94,7 +94,7 @@ class Recovery(SessionTest):
             self.terminal.type(keys("C-x C-c"))
             self.wait_for_end()
 
-    def test_the_text_is_kept_when_its_auto_save_file_or_directory_is_gone(self):
+    def test_the_text_is_auto_saved_again_if_its_auto_save_file_or_directory_was_removed(self):
         self.start(self.text)
         self.type("x" * 300, "--C301")
         self.type("SPC", "--C302")  # after so many keys, the text is auto-saved
@@ -112,18 +112,18 @@ class Recovery(SessionTest):
         self.type("M-x recover-session RET", "/text?")
         self.type("yes RET", "newer old")
 
-    def test_no_auto_save_halves_a_letter(self):
+    def test_auto_saving_waits_for_the_rest_of_a_letter(self):
         self.start(self.text)
         self.type("x" * 300, "--C301")
         self.type("λ!", "λ!old")  # after so many keys, the text is auto-saved before the next one
         self.assertEqual(self.content(self.path("work/#text#")), "x" * 300 + "λold\n")
 
-    def test_what_few_keys_have_changed_is_saved_in_the_next_pause(self):
+    def test_a_changed_text_is_auto_saved_when_the_user_pauses(self):
         self.start(self.text)
         self.type("new SPC", "Auto-saving...done")
         self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
 
-    def test_texts_that_belong_to_no_file_are_kept(self):
+    def test_texts_without_a_file_can_be_recovered(self):
         for text, erase, count in ("071155", "", 1), ("Call Anna!", "", 2), ("gone", "C-a C-k ", 2):
             self.start()
             self.type(text.encode(), f"--C{len(text) + 1}--")
@@ -140,12 +140,12 @@ class Recovery(SessionTest):
         self.wait_for_end()
         self.assertEqual(sum("scratch" in file for file in self.kept()), 1)
 
-    def test_auto_saving_a_note_leaves_a_command_what_it_has_found(self):
+    def test_auto_saving_keeps_the_match_data(self):
         self.start()
         self.type("Call Anna", "Anna")
         self.type('M-: (progn (search-backward "ll") (do-auto-save) (replace-match "ke")) RET', "Cake Anna")
 
-    def test_a_text_that_belongs_to_no_file_is_not_closed_without_a_question(self):
+    def test_killing_a_changed_text_without_a_file_needs_a_confirmation(self):
         self.start()
         for begin, close in (("C-x b one RET", "C-x k RET"), ("C-x b two RET", "C-x 4 0"),
                              ("C-x b three RET", "C-x C-v new RET")):
@@ -156,7 +156,7 @@ class Recovery(SessionTest):
         self.type('M-: (save-excursion (set-buffer (get-buffer-create "new")) (insert-char ?x 300) (kill-buffer nil)) RET',
                   "\nt")
 
-    def test_a_page_that_was_pasted_last_is_kept_though_it_belongs_to_no_file(self):
+    def test_a_text_without_a_file_is_auto_saved_when_the_editor_ends(self):
         def leave():
             self.terminal.type(keys("C-x C-c"))
             self.assertEqual(self.wait_for_end(), 0)
@@ -169,14 +169,14 @@ class Recovery(SessionTest):
             end()
             self.assertEqual(sum("scratch" in file for file in self.kept()), count)
 
-    def test_a_second_hang_up_does_not_stop_the_saving(self):  # a shell and its terminal send one each
+    def test_a_second_hang_up_does_not_interrupt_auto_saving(self):  # a shell and its terminal send one each
         self.start(self.text)
         self.type("M-: (fset 'choose-auto-save-file '(lambda (failed) (signal-process (quill-pid) 1))) RET", "lambda")
         self.type("new SPC", "new old")
         self.hang_up()
         self.assertIn("#text#", self.kept())
 
-    def test_an_editor_ends_whose_terminal_takes_no_output(self):
+    def test_the_editor_ends_even_if_its_terminal_accepts_no_output(self):
         self.start(self.text)
         self.type("new SPC", "new old")
         terminal = os.open(f"/proc/{self.terminal.pid}/fd/1", os.O_RDWR | os.O_NOCTTY)
@@ -185,12 +185,12 @@ class Recovery(SessionTest):
         self.hang_up()
         self.assertIn("#text#", self.kept())
 
-    def test_a_batch_program_leaves_only_what_it_saves(self):
+    def test_batch_programs_leave_no_auto_save_files(self):
         subprocess.check_call([program("tessel-tty"), "-batch", "-eval", f'(progn (find-file "{self.text}") (insert "x"))'],
                               env=os.environ | self.environment)
         self.assertEqual(self.kept(), ["text"])
 
-    def test_what_was_written_after_a_long_piece_had_gone_is_kept_beside_it(self):
+    def test_a_text_that_has_shrunk_a_lot_gets_another_auto_save_file(self):
         # Many programs undo by C-z. Within a question, the editor cannot tell of it.
         for save, told in ("M-x do-auto-save RET", "has shrunk a lot"), ("C-z", "has shrunk a lot"), ("M-x C-z C-g", ""):
             with self.subTest(save):
@@ -206,7 +206,7 @@ class Recovery(SessionTest):
                 for name in saved:
                     os.remove(name)
 
-    def test_a_suspended_editor_has_kept_its_text_and_can_be_ended(self):
+    def test_suspending_auto_saves_and_a_suspended_editor_can_be_killed(self):
         path = f"{os.path.dirname(program('tessel-tty'))}:{os.environ['PATH']}"  # its name may have blanks
         self.terminal = Terminal(["/bin/bash", "--norc", "--noediting", "-i"],
                                  environment=self.environment | {"PS1": "ready> ", "PATH": path})
@@ -219,7 +219,7 @@ class Recovery(SessionTest):
                   "It has ended")
         self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
 
-    def test_a_program_that_the_editor_waits_for_ends_with_it_and_leaves_the_text_as_it_was(self):
+    def test_a_program_that_the_editor_waits_for_ends_with_the_editor(self):
         os.mkdir(self.path("tmp"))
         self.environment["TMPDIR"] = self.path("tmp")
         # Nobody reads any more what the shell would say about the end of sleep. A pipe holds less than what is written.
@@ -234,13 +234,13 @@ class Recovery(SessionTest):
         self.assertEqual(os.listdir(self.path("tmp")), [])
         self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
 
-    def test_a_file_that_gets_too_large_is_an_error(self):
+    def test_a_save_beyond_the_file_size_limit_is_an_error(self):
         self.start(self.text)
         resource.prlimit(self.terminal.pid, resource.RLIMIT_FSIZE, (100, 100))
         self.type("C-u 200x C-x C-s", "File too large")
         self.assertEqual(self.content(self.text), "old\n")
 
-    def test_who_ends_the_editor_hears_that_a_text_could_not_be_auto_saved(self):
+    def test_failed_auto_saves_are_reported_when_the_editor_ends(self):
         for limit, lost in (100, True), (resource.RLIM_INFINITY, False):
             self.start(self.text)
             resource.prlimit(self.terminal.pid, resource.RLIMIT_FSIZE, (limit, resource.RLIM_INFINITY))
@@ -249,7 +249,7 @@ class Recovery(SessionTest):
             self.wait_for_end()
             self.assertEqual(b"Not all of your files could be auto-saved." in self.terminal.output, lost)
 
-    def test_private_files_are_only_made_in_a_home_of_ones_own(self):
+    def test_private_files_are_only_made_in_a_home_directory_that_belongs_to_the_user(self):
         other = "/"
         if os.getuid() == 0:
             other = self.folder
@@ -261,7 +261,7 @@ class Recovery(SessionTest):
                                              env={"HOME": home})
             self.assertEqual(output, f"{own}/.tessel-saves/{own}/.tessel-locks/\n")
 
-    def test_an_editor_is_known_as_one_whatever_name_it_was_started_by(self):
+    def test_an_editor_is_recognized_by_its_program_not_by_the_name_it_was_started_by(self):
         os.symlink(program("tessel-tty"), self.path("e"))
         form = "(princ (if (editor-runs-p (quill-pid)) 'yes))"
         self.assertEqual(subprocess.check_output([self.path("e"), "-batch", "-eval", form]), b"yes\n")

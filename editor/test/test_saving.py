@@ -36,7 +36,7 @@ class FailingWrite(FolderTest):
 
 
 class Killed(FolderTest):
-    def test_the_text_is_whole_at_every_moment(self):
+    def test_auto_saved_texts_are_complete_whenever_the_editor_is_killed(self):
         line = b"0123456789abcdefghijklmnopqrstu\n"
         self.write("text", line * 2**18)
         script = self.write("edit.el", """(find-file "text") (insert "<")
@@ -56,7 +56,7 @@ class Killed(FolderTest):
                 self.assertEqual(file.read().strip(b"<>"), line * 2**18)
             os.unlink(saved)
 
-    def test_a_text_is_auto_saved_in_its_format_while_a_command_reads_it(self):
+    def test_a_text_is_auto_saved_in_its_format_while_a_program_runs(self):
         script = self.write("edit.el", """(setq file-formats '((marked "MARK" ignore (lambda (start end) '((1 . "MARK"))))))
             (find-file "text") (insert "secret") (setq buffer-file-format '(marked))
             (call-process-region 1 7 "sh" nil nil nil "-c" "kill $PPID; sleep 1")""")
@@ -65,7 +65,7 @@ class Killed(FolderTest):
         with open(self.path("#text#"), encoding="ascii") as file:
             self.assertEqual(file.read(), "MARKsecret")
 
-    def test_no_half_of_a_copy_stays(self):
+    def test_an_interrupted_copy_leaves_no_file(self):
         self.write("text", "x" * 9999999)
         script = self.write("copy.el", """(external-debugging-output "begun\n")
             (while t (copy-file "text" "text~" t))""")
@@ -81,7 +81,7 @@ class Killed(FolderTest):
 
 
 class OwnOutput(FolderTest):
-    def test_text_for_the_standard_output_goes_behind_what_is_there(self):
+    def test_text_for_the_standard_output_is_appended(self):
         self.write("part", "part\n")
         for form in ['(write-region "part\n" nil "/dev/stdout")', '(write-region "part\n" nil "/dev/fd/1" t)',
                      '(copy-file "part" "/proc/self/fd/1" t)']:
@@ -103,7 +103,7 @@ class SideBySide(FolderTest):
         with open(self.path("log"), "rb") as file:
             self.assertEqual(file.read(), b"line\n" * 2400)
 
-    def test_what_a_server_goes_on_writing_is_not_lost(self):
+    def test_a_file_that_another_program_is_writing_is_not_replaced(self):
         for mode, seen in ("ab", b"note\nlog\nmore\n"), ("rb", b"note\nlog\n"):
             with open(self.write("log", "log\n"), mode) as log:
                 form = '(progn (find-file "log") (insert "note\n") (save-buffer))'
@@ -116,7 +116,7 @@ class SideBySide(FolderTest):
             with open(self.path("log"), "rb") as file:
                 self.assertEqual(file.read(), seen)
 
-    def test_a_file_that_a_server_keeps_for_a_client_is_saved(self):
+    def test_saving_waits_for_a_lease_on_the_file(self):
         with open(self.write("text", "old\n"), "rb") as kept:
             give_back = lambda *_: fcntl.fcntl(kept, fcntl.F_SETLEASE, fcntl.F_UNLCK)
             self.addCleanup(signal.signal, signal.SIGIO, signal.signal(signal.SIGIO, give_back))
@@ -128,7 +128,7 @@ class SideBySide(FolderTest):
             self.assertEqual(file.read(), b"new\nold\n")
 
     @needs_namespaces
-    def test_editors_in_containers_see_which_of_them_changes_a_file(self):
+    def test_locks_work_between_containers(self):
         # There, each of them is process 1.
         change = [*UNSHARE, program("tessel-tty"), "-batch", "-eval"]
         form = '(progn (find-file "text") (insert "x") (external-debugging-output "begun\n") {})'
@@ -143,7 +143,7 @@ class SideBySide(FolderTest):
 
 
 class FilesOfOtherProcesses(FolderTest):
-    def test_a_text_goes_where_it_came_from(self):
+    def test_files_of_other_processes_are_saved_through_proc(self):
         # As below /proc/PID/root, what the link says is no name for the file here.
         with open(self.write("text", "text\n"), "rb") as file:
             os.unlink(file.name)
@@ -159,7 +159,7 @@ class FilesOfOtherProcesses(FolderTest):
 
 class RefusedLinks(FolderTest):
     @needs_namespaces
-    def test_no_text_goes_where_the_system_follows_no_link(self):
+    def test_links_that_the_system_does_not_follow_are_not_followed(self):
         own = self.write("own", "old\n")
         os.mkdir(self.path("shared"))
         form = '(progn (find-file "shared/text") (insert "new\n") (save-buffer))'
@@ -175,7 +175,7 @@ class RefusedLinks(FolderTest):
 
 class MovedFiles(FolderTest):
     @needs_namespaces
-    def test_no_text_is_lost_where_files_are_mounted_twice(self):
+    def test_renaming_between_two_mounts_of_a_file_keeps_its_text(self):
         os.mkdir(self.path("here"))
         os.mkdir(self.path("there"))
         self.write("mounted", "")
@@ -188,6 +188,26 @@ class MovedFiles(FolderTest):
                            cwd=self.folder, env=os.environ | {"HOME": self.folder}, capture_output=True, timeout=PATIENCE)
             with open(self.path("here/text"), encoding="ascii") as file:
                 self.assertEqual(file.read(), text)
+
+
+class SeveralUsers(FolderTest):
+    def test_simultaneous_saves_and_appends_lose_no_text(self):
+        path = self.write("text", "")
+        save = '(revert-buffer t t) (goto-char (point-max)) (insert "line\\n") (save-buffer)'
+        append = '(write-region "line\\n" nil "text" t)'
+        editors = []
+        for user, begin, times, write in [("a", '(find-file "text")', 20, save), ("b", '(find-file "text")', 20, save),
+                                          ("c", "", 60, append)]:
+            script = self.write(user + ".el", f"""{begin} (setq written 0)
+                (while (< written {times})
+                  (condition-case nil (progn {write} (setq written (1+ written))) (error nil)))""")
+            os.mkdir(self.path(user))  # different users have different lock files
+            editors.append(subprocess.Popen([program("tessel-tty"), "-batch", "-l", script], cwd=self.folder,
+                                            env=os.environ | {"HOME": self.path(user), "XDG_RUNTIME_DIR": ""},
+                                            stdin=subprocess.DEVNULL, stderr=subprocess.DEVNULL))
+        self.assertEqual([editor.wait(PATIENCE) for editor in editors], [0, 0, 0])
+        with open(path, encoding="ascii") as file:
+            self.assertEqual(file.read(), "line\n" * 100)
 
 
 if __name__ == "__main__":

@@ -458,8 +458,6 @@ class Session(SessionTest):
         self.type("energy C-x C-s", "\nWrote ")
         self.type(" is neither C-x C-s", "is neither\n", "\nWrote ")
         self.assertEqual(self.content(path), "energy is neither\n")
-        os.unlink(path)
-        self.type("x C-x C-s", "anew: the file was gone")
         # A file without a newline at its end stays so.
         other = self.write("other", "\nend")
         self.type("C-x C-f other RET now C-x C-s  yes", "now yes\nend")

@@ -84,7 +84,7 @@ struct output_file_test : testing::Test {
     void TearDown() override { std::filesystem::remove_all(folder); }
 };
 
-TEST_F(output_file_test, a_text_replaces_another_also_where_no_file_gets_the_name_of_another)
+TEST_F(output_file_test, a_file_is_replaced_even_if_renaming_cannot_replace_files)
 {
     names_are_kept = true;
     output_file file;
@@ -97,7 +97,7 @@ TEST_F(output_file_test, a_text_replaces_another_also_where_no_file_gets_the_nam
     EXPECT_EQ(std::distance(begin(files), end(files)), 1);
 }
 
-TEST_F(output_file_test, a_file_that_is_there_is_not_made)
+TEST_F(output_file_test, existing_files_are_opened_without_o_creat)
 {
     for (std::string name : {path, std::string(folder) + "/new"}) {
         for (bool append : {true, false}) {
@@ -107,7 +107,7 @@ TEST_F(output_file_test, a_file_that_is_there_is_not_made)
     }
 }
 
-TEST_F(output_file_test, a_text_goes_to_the_disk_before_it_replaces_another)
+TEST_F(output_file_test, the_new_text_is_synced_before_it_replaces_the_old_one)
 {
     struct {
         bool anew, forced;
@@ -122,7 +122,7 @@ TEST_F(output_file_test, a_text_goes_to_the_disk_before_it_replaces_another)
     }
 }
 
-TEST_F(output_file_test, what_others_write_before_a_text_goes_in_place_stays)
+TEST_F(output_file_test, a_file_that_changes_while_it_is_opened_is_not_overwritten)
 {
     on_removal = [this] { std::ofstream(path) << "theirs"; };
     chmod(path.c_str(), 0644);
@@ -138,7 +138,7 @@ TEST_F(output_file_test, what_others_write_before_a_text_goes_in_place_stays)
     EXPECT_EQ(text, "theirs");
 }
 
-TEST_F(output_file_test, what_others_write_meanwhile_stays)
+TEST_F(output_file_test, a_file_that_changes_while_it_is_written_is_not_replaced)
 {
     output_file file;
     EXPECT_TRUE(file.create(path.c_str(), 0666) && file.write("new", 3));

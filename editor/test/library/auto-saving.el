@@ -23,7 +23,7 @@
                          (set-buffer-modified-p nil)
                          (kill-buffer buffer)))))))
 
-(check "what an earlier run has auto-saved outlives changes, auto-saves and saves"
+(check "the auto-save file of an earlier run stays until it is recovered or deleted"
        '("#f<2>#" "new saved\n" "auto-saved\n" (nil "auto-saved\n"))
        (after-crash
         (find-file "f")
@@ -32,7 +32,7 @@
         (list (short buffer-auto-save-file-name) (file-text "#f<2>#") (file-text "#f#")
               (progn (save-buffer) (list (file-exists-p "#f<2>#") (file-text "#f#"))))))
 
-(check "what another editor auto-saves while the file is open here outlives a save, too"
+(check "saving does not delete the auto-save file of another editor"
        '("other\n" "new saved\ner" ("#f#" "f"))
        (after-crash
         (delete-file "#f#")
@@ -47,7 +47,7 @@
         (save-buffer)
         (list (file-text "#f#") (file-text "f") (directory-files folder nil "f#?\\'"))))
 
-(check "what the user writes into an auto-save file himself outlives auto-saves and saves"
+(check "an auto-save file that the user edits by hand is not overwritten"
        '("hand-written new saved\n" "newer new saved\n")
        (after-crash
         (delete-file "#f#")
@@ -64,7 +64,7 @@
         (save-buffer)
         (list (file-text "#f#") (file-text "f"))))
 
-(check "a text whose file is gone is recovered with the format that it was auto-saved in"
+(check "a recovered text keeps the format of its auto-save file, even if the file is gone"
        '("new auto-saved\n" "MARK\nnew auto-saved\n")
        (after-crash
         (let ((file-formats '((marked "MARK\n" (lambda (start end) (delete-region start (+ start 5)))
@@ -76,10 +76,10 @@
           (save-buffer)
           (list (buffer-string) (let (file-formats) (file-text "f"))))))
 
-(check-t "who wants no directory for auto-save files can visit files all the same"
+(check-t "without a valid `auto-save-directory', the default is used"
          (let ((auto-save-directory nil)) (string-match "/\\.tessel-saves/#f\\." (car (auto-save-names "/f" t)))))
 
-(check "the visited file is recovered if no other is named; its text takes the auto-save file over until it is saved"
+(check "`recover-file' defaults to the visited file; the buffer takes over the auto-save file until it is saved"
        '("auto-saved\n" t "#f#" (("f" . "#f#")) (nil nil) "auto-saved\n")
        (after-crash
         (find-file "f")
@@ -92,7 +92,7 @@
               (progn (save-buffer) (mapcar 'file-exists-p (list "#f#" auto-save-list-file-name)))
               (file-text "f"))))
 
-(check "the list names no auto-save file of a text that was given up"
+(check "auto-save files of discarded texts are removed from the list"
        '(nil nil nil)
        (after-crash
         (mapcar (lambda (give-up)
@@ -103,7 +103,7 @@
                   (file-exists-p auto-save-list-file-name))
                 '((revert-buffer t t) (kill-buffer nil) (find-alternate-file "other")))))
 
-(check "what was typed before the text of another editor was recovered can still be recovered after a save"
+(check "recovering another editor's text keeps the auto-save file of the replaced text"
        '("auto-saved\n" "mine saved\n")
        (after-crash
         (find-file "f")
@@ -114,7 +114,7 @@
         (save-buffer)
         (list (file-text "f") (file-text "#f<2>#"))))
 
-(check "what was saved last is in the backup when a recovered text takes its place"
+(check "saving a recovered text makes a backup of the old file"
        '("auto-saved\n" "mine saved\n")
        (after-crash
         (find-file "f")
@@ -125,7 +125,7 @@
         (save-buffer)
         (list (file-text "f") (file-text "f~"))))
 
-(check "who recovers the text of another editor that still changes the file leaves it its auto-save file"
+(check "an auto-save file that a running editor uses is recovered without taking it over"
        "auto-saved\n"
        (after-crash
         (find-file "f")
@@ -137,7 +137,7 @@
         (do-auto-save t)
         (file-text "#f#")))
 
-(check "no mistake in a hook hides that a newer auto-save file is there"
+(check "an error in a hook does not hide the message about a newer auto-save file"
        "Auto save file %s is newer; consider M-x recover-file"
        (after-crash
         (let ((old (symbol-function 'message)) (find-file-hooks '(misspelt)) last)
@@ -146,7 +146,7 @@
             (fset 'message old))
           last)))
 
-(check "a session is recovered by the lists that it left, also where a buffer had no file"
+(check "`recover-session' finds the texts that earlier runs have listed, with and without files"
        '((("f" "auto-saved\n") ("#f<2>#" "older\n") ("#%notes#" "typed\n")) 3 ("(No auto-saved files to recover)"))
        (after-crash
         (put-file "#f<2>#" "older\n")
@@ -168,7 +168,7 @@
                 (unwind-protect (recover-session) (fset 'message (symbol-function 'saved-message)))
                 messages))))
 
-(check "of a file's texts that two runs have lost, the newest gets the buffer that visits it"
+(check "of several lost texts of a file, the newest gets the buffer that visits it"
        "newest\n"
        (after-crash
         (call-process "touch" nil nil nil "-d" "now - 2 days" "#f#")
@@ -179,7 +179,7 @@
         (recover-session)
         (save-excursion (set-buffer "f") (buffer-string))))
 
-(check "who has deleted his text by mistake and looks for it among those of earlier runs still has what was auto-saved"
+(check "`recover-session' does not overwrite this run's auto-save files"
        "long text\n"
        (after-crash
         (make-directory "own")
@@ -191,7 +191,7 @@
         (recover-session)
         (file-text "#g#")))
 
-(check "the list names what was auto-saved of a text that gets another file, also where it cannot be moved there"
+(check "when a buffer gets another file, the list has the auto-save file's actual name"
        '((("g" . "#g#")) (("g" . "#f<2>#")))
        (let ((rename-file (symbol-function 'rename-file)))
          (mapcar (lambda (function)
@@ -204,7 +204,7 @@
                     (own-list)))
                  (list rename-file (lambda (old new ok) (signal 'file-error (list "No space" new)))))))
 
-(check "a text on a disk that is not there yet is offered later" "typed\n"
+(check "a lost text on a disk that is not mounted is offered later" "typed\n"
        (after-crash
         (make-directory "own")
         (put-file "own/list-99999999-abcdef" (concat "\n" folder "usb/#notes#\n"))
@@ -214,7 +214,7 @@
         (recover-session)
         (buffer-string)))
 
-(check "a recovered text stays on its old list while this run can write none"
+(check "the old list stays if this run cannot write its own"
        '("auto-saved\n" t)
        (after-crash
         (make-directory "own")
@@ -224,14 +224,14 @@
         (list (buffer-string)
               (file-exists-p "own/list-99999999-abcdef"))))
 
-(check "the newest of a file's auto-save files is offered"
+(check "the newest auto-save file is offered"
        "#f#"
        (after-crash
         (put-file "#f<2>#" "older\n")
         (while (not (file-newer-than-file-p "#f#" "#f<2>#")) (put-file "#f#" "auto-saved\n"))
         (short (newer-auto-save-file (concat folder "f")))))
 
-(check "who recovers the newest of several lost texts, and saves it, is offered the others"
+(check "after one lost text was recovered and saved, the next one is offered"
        '("auto-saved\n" "older\n")
        (after-crash
         (put-file "#f<2>#" "older\n")
@@ -242,7 +242,7 @@
                   (prog1 (buffer-string) (kill-buffer nil)))
                 '(recover-file recover-file))))
 
-(check "a text takes no auto-save file from others while there is another name, and then the oldest one"
+(check "existing auto-save files are not overwritten until all names are taken; then the oldest is"
        '("own/" "#f<3>#")
        (after-crash
         (make-directory "own")
@@ -254,7 +254,7 @@
             (list (substring next (length folder) (+ (length folder) 4))
                   (short (auto-save-file-name-of (concat folder "f"))))))))
 
-(check "what was auto-saved of a text is offered by each name of its file, whichever it was changed by"
+(check "the auto-save file is found by every link to the file"
        '(("#f#" "#f#" nil) ("#f#" "#f#" nil) (nil "#g#" "#g#"))
        (mapcar (lambda (name)
                  (after-crash
@@ -272,7 +272,7 @@
                   (mapcar (lambda (name) (short (newer-auto-save-file (concat folder name)))) '("f" "links/link" "g"))))
                '("f" "links/link" nil)))
 
-(check "a text that was opened through a symbolic link is kept when the folder of its file can't be reached any more"
+(check "a text is auto-saved even if the directory of its file cannot be reached"
        "new saved\n"
        (after-crash
         (make-directory "disk")
@@ -285,7 +285,7 @@
         (do-auto-save t)
         (file-text buffer-auto-save-file-name)))
 
-(check "where others can write, no text of theirs is offered as the user's own"
+(check "auto-save files that belong to other users are not offered"
        '(nil nil)
        (after-crash
         (make-directory "own")
@@ -299,7 +299,7 @@
           (unwind-protect (list (newer-auto-save-file (concat folder "f")) (progn (recover-session) questions))
             (fset 'file-attributes attributes)))))
 
-(check "what was auto-saved goes with the save of the text, also in another major mode"
+(check "saving deletes the auto-save file, even after a change of the major mode"
        '("f")
        (after-crash
         (delete-file "#f#")
@@ -310,7 +310,7 @@
         (save-buffer)
         (directory-files folder nil "f#?\\'")))
 
-(check "who is offered an older text than that of the file is told so; it stays until he has it deleted"
+(check "an auto-saved text that is older than the file is offered as such until the user deletes it"
        '(1 2 2 nil)
        (after-crash
         (make-directory "own")
@@ -338,7 +338,7 @@
           (recover-session)
           (length questions))))
 
-(check "a text that was recovered already is not offered once more: both would have the same auto-save file"
+(check "a text that was recovered is not offered again"
        '(nil "more auto-saved\n")
        (after-crash
         (make-directory "own")
@@ -350,14 +350,14 @@
           (do-auto-save t)
           (list questions (file-text "#f#")))))
 
-(check "a text that is not auto-saved is not so under another name either, and a new one is from its first name on"
+(check "a new file name keeps auto-saving turned off, and turns it on for a buffer without a file"
        '(nil "#h#")
        (after-crash
         (list (progn (find-file "f") (auto-save-mode -1) (write-file "g") buffer-auto-save-file-name)
               (progn (switch-to-buffer "new") (write-file "h") (short buffer-auto-save-file-name)))))
 
 (if (/= (user-uid) 0)                   ; who may write everywhere
-    (check "where nothing can be written beside a file, its auto-save file is in a directory of one's own"
+    (check "without write access to the file's directory, `auto-save-directory' is used"
            '(t "new")
            (after-crash
             (make-directory "closed")

@@ -28,7 +28,7 @@
 (defun short (name) (and name (file-name-nondirectory name)))
 (defun type (text) (goto-char (point-max)) (insert text))
 
-(check "a buffer that gets another file: name, directory, mode, auto-save file, permission, and no lock left"
+(check "another file name changes the buffer's name, mode, auto-save file and permission, and releases the lock"
        '(("f" "#f#" fundamental-mode nil) ("g.c" "#g.c#" c-mode nil nil) "oldnew" fundamental-mode)
        (in-visited-file "old"
          (let ((lock-directory folder) (superlock-file (concat folder "superlock")))
@@ -42,7 +42,7 @@
                  ;; Text from "*scratch*".
                  (progn (lisp-interaction-mode) (write-file "h") major-mode)))))
 
-(check "no file is replaced without a question, whichever way a buffer gets it"
+(check "every command asks before it replaces an existing file"
        '(("old" "Canceled") ("old" "Canceled") ("old" "Canceled") ("theirs" "Not saved; C-x C-w saves the text under another name"))
        (mapcar (lambda (way)
                  (in-visited-file "old"
@@ -78,7 +78,7 @@
                                   (replace-match "DIRECTORY" t t message)))))))
                '((revert-buffer) (find-alternate-file default-directory))))
 
-(check "a text that was replaced by that of its file can be had back, and counts as modified"
+(check "reverting can be undone, and the buffer is modified then"
        '(("old" nil "oldnew" t) ("" nil "old" t) ("theirs" nil "old" t))
        (mapcar (lambda (case)
                  (in-visited-file "old"
@@ -94,7 +94,7 @@
                  ((progn (type "new")
                          (call-process "sh" nil nil nil "-c" "cp -p f g; printf theirs >f; touch -r g f")) . 2))))
 
-(check "nobody is left within a letter where the text of a file is read again"
+(check "reverting leaves no position within a letter"
        '((3 3) (3 1))
        (mapcar (lambda (texts)
                  (in-visited-file (car texts)
@@ -105,7 +105,7 @@
                      (list (point) (marker-position other)))))
                '(("xéé" . "éé") ("éaa" . "èaa")))) ; \303\251aa and \303\250aa
 
-(check "who reads a file again stays at his text or, where that has changed, in his line"
+(check "after reverting, point is at the same text or, if that has changed, in the same line"
        '("yes " "here " "x = 1")
        (in-visited-file "a  =  0\nx  =  1\ny\nhere yes no"
          (mapcar (lambda (case)
@@ -119,7 +119,7 @@
                    ("yes " . "a  =  0\nx  =  1\ny\nhere no")
                    ("x  =  1" . "a = 0\nx = 1\ny = 2\nhere no")))))
 
-(check "a text that was saved in one file is not that of another one, even if both have the same time"
+(check "undoing to the saved text of another file leaves the buffer modified"
        '(("old" t) ("old" t))
        (mapcar (lambda (form)
                  (in-visited-file "old"
@@ -132,7 +132,7 @@
                    (list (buffer-string) (buffer-modified-p))))
                '((set-visited-file-name "g") (write-file "h"))))
 
-(check "the text goes where the visited name leads now, after a question if that has changed"
+(check "saving follows a link that has changed, after a question if the new file exists"
        '(("1" "22" ("link has changed on disk.  Overwrite it? ") "Not saved; C-x C-w saves the text under another name")
          ("1" "1new" ("link has changed on disk.  Overwrite it? ") "link" "link")
          ("1new" "1" nil "link" "link"))
@@ -152,7 +152,7 @@
                                (list (short buffer-file-name) (buffer-name (get-file-buffer "link"))))))))
                '(nil t unmoved)))
 
-(check "an answer counts only for the file that was asked about, not when the text was saved elsewhere or closed"
+(check "an answer has no effect if the buffer got another file or was killed meanwhile"
        '(("f is no longer the file of this text" "theirs" "oldnew" "oldnew")
          ("f is no longer the file of this text" "theirs" "oldnew" "oldnew")
          ("f is no longer the file of this text" "theirs" "other" "other")
@@ -181,7 +181,7 @@
   "Call OPERATION for a file that cannot be written, as root could."
   (let (file-name-handler-alist)
     (and (not (eq operation 'file-writable-p)) (apply operation arguments))))
-(check "who does not replace the text of others leaves them the permission to write it, too"
+(check "a refused save does not change the permissions of the file"
        '("Not saved; C-x C-w saves the text under another name" "theirs" "-rw-r--r--")
        (in-visited-file "old"
          (type "new")
@@ -190,7 +190,7 @@
          (list (let ((file-name-handler-alist '(("f\\'" . write-protected)))) (outcome '(save-buffer)))
                (file-text "f") (nth 8 (file-attributes "f")))))
 
-(check "the first save keeps a copy of the old file, in place of whatever has its name; so does the first one elsewhere"
+(check "the first save of each file makes a backup, which replaces links of its name"
        '("oldnew" "old" "mine" "-rw-r-----" ("f" "f~" "mine") "oldnewer" "old" "theirs")
        (in-visited-file "old"
          (set-file-modes "f" 416)
@@ -207,7 +207,7 @@
                               (write-file "g")
                               (file-text (concat folder "g~")))))))
 
-(check "a program's private temporary file leaves no backup, unless another text is lost; other files do"
+(check "private files in directories for temporary files get no backup, unless others have changed them"
        '(nil t t t t)
        (mapcar (lambda (place)          ; the modes of the file and its folder, and whose text is lost
                  (in-visited-file "mine"
@@ -222,7 +222,7 @@
                    (file-exists-p "g~")))
                '((384 1023) (416 1023) (384 448) (384 1023 changed) (384 1023 overwritten))))
 
-(check "what others have written is in the backup when the user saves all the same; without an end, nothing is agreed"
+(check "when changes by others are overwritten, the backup has them"
        '(("oldnewer" "their text") (quit "their text" "old") 1)
        (in-visited-file "old"
          (type "new")
@@ -240,7 +240,7 @@
            (list (mapcar (lambda (name) (file-text (concat folder name))) '("f" "f~"))
                  (cons quit kept) (length questions)))))
 
-(check "what others write while a newline is asked about is noticed, and kept as the backup"
+(check "changes by others during the question about the final newline are noticed"
        '("oldnew" "theirs" 1)
        (in-visited-file "old"
          (type "new")
@@ -250,7 +250,7 @@
            (unwind-protect (save-buffer) (fset 'y-or-n-p ask)))
          (list (file-text "f") (file-text "f~") (length questions))))
 
-(check "another editor's lock is no question when a text is saved" '("oldnew" nil)
+(check "saving does not ask about another editor's lock" '("oldnew" nil)
        (in-visited-file "old"
          (make-directory "locks")
          (let ((lock-directory (concat folder "locks")) (superlock-file (concat folder "superlock")))
@@ -259,13 +259,13 @@
            (let (noninteractive) (save-buffer)))
          (list (file-text "f") questions)))
 
-(check "the whole text is saved, also if a hook narrows it" "one\ntwo"
+(check "the whole text is saved, even if a hook narrows the buffer" "one\ntwo"
        (in-visited-file "one\n"
          (type "two")
          (let ((write-file-hooks '((lambda () (narrow-to-region 1 3) nil)))) (save-buffer))
          (file-text "f")))
 
-(check "a text is saved and auto-saved whatever somebody has made of `default-directory'" '(("one!" "one!!") ("one!" "one!!"))
+(check "a wrong `default-directory' prevents neither saving nor auto-saving" '(("one!" "one!!") ("one!" "one!!"))
        (mapcar (lambda (directory)
                  (in-visited-file "one"
                    (type "!")
@@ -276,7 +276,7 @@
                    (list (file-text (concat folder "f")) (file-text buffer-auto-save-file-name))))
                '(nil 5)))
 
-(check "a text gets its newline, unless its file has none"
+(check "saving adds a final newline unless the file had none"
        '("text\n!\n" "!\n" "text!" "text\n!\n")
        (mapcar (lambda (texts)          ; what f holds, and what is saved before the end is written
                  (in-visited-file (car texts)
@@ -292,7 +292,7 @@
       marked-format '(marked "MARK\n" (lambda (start end) (if decoding-fails (error "No")) (delete-region start (+ start 5)))
                              (lambda (start end) (list (cons (min start end) "MARK\n")))))
 
-(check "a text is written in the format of its file, whatever its mode, and as it is when it could not be decoded"
+(check "a text is written in the format of its file, or unchanged if it could not be decoded"
        '(("old" "MARK\noldnew" "MARK\noldnew" "string") ("MARK\nold" "MARK\noldnew"))
        (let ((file-formats (list marked-format))
              (written (lambda (name) (let ((file-formats nil)) (file-text (concat folder name))))))
@@ -306,7 +306,7 @@
                  (list (buffer-string)
                        (progn (type "new") (save-buffer) (funcall written "f")))))))
 
-(check "a text that is read again is decoded as a whole; who has no password for that keeps the old one, in its format"
+(check "reverting decodes the whole text; if that fails, the old text and format stay"
        '("old" ("No" "oldnew" t "MARK\noldnew") ("oldnew" "MARK\nother"))
        (let ((file-formats (list marked-format))
              (written (lambda () (let ((file-formats nil)) (file-text (concat folder "f"))))))
@@ -325,7 +325,7 @@
                         (let (last-command) (undo))
                         (list (buffer-string) (funcall written)))))))
 
-(check "a file that is gone, or was never there, is written although nothing was changed"
+(check "saving writes an unmodified buffer if its file does not exist"
        '("old" "")
        (in-visited-file "old"
          (delete-file "f")
@@ -334,7 +334,7 @@
          (save-buffer)
          (mapcar (lambda (name) (file-text (concat folder name))) '("f" "new"))))
 
-(check "a private file that is gone stays private when it is written anew; what gets another name is a new file"
+(check "a deleted file gets its old permissions when it is saved again"
        '("-rw-------" "-rw-r--r--")
        (in-visited-file "secret"
          (set-file-modes "f" 384)
@@ -344,7 +344,7 @@
          (write-file "g")
          (mapcar (lambda (name) (nth 8 (file-attributes name))) '("f" "g"))))
 
-(check "the text of a file that is gone counts as changed when it cannot be written anew"
+(check "a buffer whose deleted file cannot be saved again is modified"
        '(error t "old")
        (in-visited-file "old"
          (delete-file "f")
@@ -353,7 +353,7 @@
                (buffer-modified-p)
                (progn (save-buffer) (file-text "f")))))
 
-(check "a file has one buffer, also when it is visited by a link; another file in its place is asked for by name"
+(check "visiting a file by a link shows the buffer that visits it already"
        '("f" "f" "oldnew")
        (in-visited-file "old"
          (make-symbolic-link "f" "link")
@@ -364,7 +364,7 @@
                       (buffer-name))
                (progn (type "new") (buffer-string)))))
 
-(check "a file that was written anew with the text that it had is no reason for a question"
+(check "rewriting a file with the same text causes no question"
        '((nil nil "oldnewer") (file-supersession ("File f changed on disk; read it again? ") "theirs"))
        (mapcar (lambda (text)
                  (in-visited-file "old"
@@ -379,7 +379,7 @@
                                   (file-text "f"))))))
                '("old" "theirs")))
 
-(check "a file that cannot be saved does not keep the others from being saved"
+(check "`save-some-buffers' goes on after an error"
        '("Not saved; C-x C-w saves the text under another name" "oldnew" "theirs")
        (in-visited-file "old"
          (type "new")
@@ -390,7 +390,7 @@
                (mapcar (lambda (name) (file-text (concat folder name))) '("f" "g")))))
 
 (if (/= (user-uid) 0)                   ; who may write everything
-    (check "a protected file is written when the user insists, and stays protected"
+    (check "saving a write-protected file needs a confirmation and keeps its permissions"
            '(("old" "-r--r--r--" nil 1) ("oldnew" "-r--r--r--" "old" 1))
            (mapcar (lambda (answer)
                      (in-visited-file "old"
@@ -409,7 +409,7 @@
 ;; An expression that looked at all of it at once would take hours.
 (setq long-line (mapconcat (lambda (part) (mapconcat 'identity (make-list 5000 part) "")) '("-*-!" " mode:a;" "x") ""))
 
-(check "the mode comes from the first line if that names one for files, else from the name"
+(check "the mode comes from the first line or from the file's name"
        '((c-mode c-mode c-mode lisp-mode) (text-mode text-mode text-mode text-mode text-mode text-mode) fundamental-mode text-mode lisp-mode)
        (let ((mode (lambda (name line)
                      (in-folder
@@ -426,7 +426,7 @@
                  (funcall mode "f.txt" ""))
                (funcall mode ".tessel" ""))))
 
-(check "a short answer about a lock is not taken, and the next question names the words"
+(check "the question about a lock takes only whole words, and lists them after another answer"
        '(t "Please answer steal, proceed or quit: ")
        (let ((functions (mapcar 'symbol-function '(noninteractive read-string)))
              (answers '("s" "steal")) asked)

@@ -1,6 +1,6 @@
 ;; Commands of the shell that work on text.
 
-(check "what a command writes takes the place of its input, wherever point is"
+(check "the output of a command replaces its input, wherever point is"
        '("a\nb\nrest|" "a\nb\n|rest" "|0:a\nb\nrest")
        (mapcar (lambda (place)
                  (in-text (if (eq place 1) "0:b\na\nrest" "b\na\nrest")
@@ -12,7 +12,7 @@
                    (buffer-string)))
                '(end 3 1)))
 
-(check "a command gets the text as it is, nobody else can look into its input, and while it runs nothing is left of that"
+(check "the input file of a command is private, and is deleted once the command has opened it"
        '("drwx------" "" "text")
        (in-folder
         (let* ((folder default-directory) mode
@@ -29,7 +29,7 @@
                       (progn (insert "text") (call-process-region 1 5 "cat" t t) (buffer-string))))
             (fset 'write-region write)))))
 
-(check "a command works in no other directory than the buffer's" '((error error error) "")
+(check "a command is not run if the buffer's directory does not exist" '((error error error) "")
        (in-folder
         (put-file "file" "")
         (let ((folder default-directory) (default-directory (concat default-directory "gone/too/")))
@@ -38,7 +38,7 @@
                           (shell-command-on-region 1 1 "echo above > file")))
                 (file-text (concat folder "file"))))))
 
-(check "what a command has written is deleted when it is given up" "text"
+(check "quitting a command removes its output" "text"
        (in-text "text"
          (condition-case nil
              (let* ((text (current-buffer))
@@ -47,6 +47,6 @@
                (shell-command-on-region 1 5 "cat" nil t))
            (quit (buffer-string)))))
 
-(check "a temporary directory that is not there is not used" "b"
+(check "a TMPDIR that does not exist is ignored" "b"
        (let ((process-environment (cons "TMPDIR=/no/such" process-environment)))
          (in-text "a" (shell-command-on-region 1 2 "tr a b" nil t) (buffer-string))))
