@@ -370,79 +370,50 @@ static void fold_absolute_part(expressionS& value)
     }
 }
 
-// Returns whether the value is final. *RESULT stays unchanged if the symbol is equated to an
-// undefined or common one.
-static bool resolve_expression(symbolS* symbol, offsetT* result)
+// The value of SYMBOL is another symbol plus a number.
+static bool resolve_reference(symbolS* symbol, const expressionS& value, offsetT* result)
 {
-    expressionS value = symbol->sy_value;
-    fold_absolute_part(value);
-    if (symbol->sy_resolved)
-        return true; // it depends on itself, which was reported
-    symbol->sy_value = value;
+    symbolS* target = value.X_add_symbol;
+    resolve_symbol_value(target);
+    if (symbol->sy_mri_common)
+        return target->sy_resolved; // fixup_segment() uses its parts
+    if (value.X_add_number == 0)
+        copy_symbol_attributes(symbol, target);
+    if (!S_IS_DEFINED(target) || S_IS_COMMON(target)) {
+        S_SET_SEGMENT(symbol, S_GET_SEGMENT(target));
+        if (target->sy_resolved && is_equated_to_undefined(target)) {
+            // Refer directly to the last symbol of a chain, which may be long.
+            symbol->sy_value.X_add_symbol = target->sy_value.X_add_symbol;
+            symbol->sy_value.X_add_number =
+                wrapping_add(value.X_add_number, target->sy_value.X_add_number);
+        }
+        return target->sy_resolved;
+    }
+    *result = wrapping_add(*result, S_GET_VALUE(target));
+    settle_section(symbol, S_GET_SEGMENT(target));
+    return target->sy_resolved;
+}
+
+static bool resolve_unary(symbolS* symbol, const expressionS& value, offsetT* result)
+{
+    symbolS* part = value.X_add_symbol;
+    resolve_symbol_value(part);
+    // No relocation can negate an address.
+    if (S_GET_SEGMENT(part) != absolute_section)
+        report_operation(symbol, {part});
+    offsetT operand = S_GET_VALUE(part);
+    operand = value.X_op == O_uminus    ? wrapping_subtract(0, operand)
+              : value.X_op == O_bit_not ? ~operand
+                                        : !operand;
+    *result = wrapping_add(*result, operand);
+    settle_section(symbol, absolute_section);
+    return part->sy_resolved;
+}
+
+static bool resolve_binary(symbolS* symbol, const expressionS& value, offsetT* result)
+{
     symbolS* left = value.X_add_symbol;
     symbolS* right = value.X_op_symbol;
-    offsetT own = wrapping_add(value.X_add_number, offsetT(symbol->sy_frag->fr_address));
-
-    switch (value.X_op) {
-    case O_absent:
-    case O_constant:
-        *result = value.X_op == O_absent ? offsetT(symbol->sy_frag->fr_address) : own;
-        if (S_GET_SEGMENT(symbol) == expr_section)
-            S_SET_SEGMENT(symbol, absolute_section);
-        return true;
-
-    case O_symbol:
-        resolve_symbol_value(left);
-        if (symbol->sy_mri_common)
-            return left->sy_resolved; // fixup_segment() uses its parts
-        if (value.X_add_number == 0)
-            copy_symbol_attributes(symbol, left);
-        if (!S_IS_DEFINED(left) || S_IS_COMMON(left)) {
-            S_SET_SEGMENT(symbol, S_GET_SEGMENT(left));
-            if (left->sy_resolved && is_equated_to_undefined(left)) {
-                // Refer directly to the last symbol of a chain, which may be long.
-                symbol->sy_value.X_add_symbol = left->sy_value.X_add_symbol;
-                symbol->sy_value.X_add_number =
-                    wrapping_add(value.X_add_number, left->sy_value.X_add_number);
-            }
-            return left->sy_resolved;
-        }
-        *result = wrapping_add(own, S_GET_VALUE(left));
-        settle_section(symbol, S_GET_SEGMENT(left));
-        return left->sy_resolved;
-
-    case O_uminus:
-    case O_bit_not:
-    case O_logical_not: {
-        resolve_symbol_value(left);
-        // No relocation can negate an address.
-        if (S_GET_SEGMENT(left) != absolute_section)
-            report_operation(symbol, {left});
-        offsetT operand = S_GET_VALUE(left);
-        operand = value.X_op == O_uminus    ? wrapping_subtract(0, operand)
-                  : value.X_op == O_bit_not ? ~operand
-                                            : !operand;
-        *result = wrapping_add(own, operand);
-        settle_section(symbol, absolute_section);
-        return left->sy_resolved;
-    }
-    case O_big: {
-        const char* file;
-        unsigned line;
-        if (expr_symbol_where(symbol, &file, &line))
-            koda_bad_where(file, line, "%s number invalid; zero assumed",
-                           value.X_add_number > 0 ? "bignum" : "floating point");
-        return false;
-    }
-    case O_illegal:
-    case O_symbol_rva:
-    case O_register:
-    case O_max:
-        return false;
-    default:
-        break;
-    }
-
     resolve_symbol_value(left);
     resolve_symbol_value(right);
     segT segment = S_GET_SEGMENT(left);
@@ -451,9 +422,52 @@ static bool resolve_expression(symbolS* symbol, offsetT* result)
         value.X_op == O_subtract && segment == S_GET_SEGMENT(right) && is_normal_section(segment);
     if (!absolute && !distance)
         report_operation(symbol, {left, right});
-    *result = wrapping_add(own, operate(value.X_op, S_GET_VALUE(left), S_GET_VALUE(right)));
+    *result = wrapping_add(*result, operate(value.X_op, S_GET_VALUE(left), S_GET_VALUE(right)));
     settle_section(symbol, absolute_section);
     return left->sy_resolved && right->sy_resolved;
+}
+
+// Computes the value of SYMBOL, which has no meaning if the symbol is equated to an undefined or
+// common one. Returns whether the value is final.
+static bool resolve_expression(symbolS* symbol, offsetT* result)
+{
+    expressionS value = symbol->sy_value;
+    fold_absolute_part(value);
+    if (symbol->sy_resolved)
+        return true; // it depends on itself, which was reported
+    symbol->sy_value = value;
+    *result = wrapping_add(value.X_add_number, offsetT(symbol->sy_frag->fr_address));
+    switch (value.X_op) {
+    case O_absent:
+        *result = offsetT(symbol->sy_frag->fr_address);
+        [[fallthrough]];
+    case O_constant:
+        if (S_GET_SEGMENT(symbol) == expr_section)
+            S_SET_SEGMENT(symbol, absolute_section);
+        return true;
+    case O_symbol:
+        return resolve_reference(symbol, value, result);
+    case O_uminus:
+    case O_bit_not:
+    case O_logical_not:
+        return resolve_unary(symbol, value, result);
+    case O_big: {
+        const char* file;
+        unsigned line;
+        if (expr_symbol_where(symbol, &file, &line))
+            koda_bad_where(file, line, "%s number invalid; zero assumed",
+                           value.X_add_number > 0 ? "bignum" : "floating point");
+        [[fallthrough]];
+    }
+    case O_illegal:
+    case O_symbol_rva:
+    case O_register:
+    case O_max:
+        *result = 0;
+        return false;
+    default:
+        return resolve_binary(symbol, value, result);
+    }
 }
 
 static void resolve_one(symbolS* symbol)

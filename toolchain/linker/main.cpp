@@ -263,6 +263,25 @@ static void set_library_defaults()
     link_info.dynamic_undefined_weak = -1; // dynamic in libraries: programs may define them
 }
 
+// Closes the output and gives it its name, or ends the program if there were errors.
+static void complete_output()
+{
+    if (!config.make_executable && !state.force_make_executable) {
+        if (state.trace_files)
+            einfo("%P: link errors found, deleting executable `%s'\n", state.output_filename);
+        xexit(1);
+    }
+    bool executable = state.output_bfd->flags & (EXEC_P | DYNAMIC);
+    if (!bfd_close(std::exchange(state.output_bfd, nullptr)))
+        fatal("%F%s: final close failed: %E\n", state.output_filename);
+    bfd_set_error(bfd_error_system_call);
+    if (!name_output(state.output_filename, executable))
+        fatal("%P%F: cannot write %s: %E\n", state.output_filename);
+    if (command_line.force_exe_suffix && !relocatable_link() &&
+        !has_exe_suffix(state.output_filename))
+        copy_to_exe(state.output_filename);
+}
+
 int main(int argc, char** argv)
 {
     long start_time = get_run_time();
@@ -314,21 +333,7 @@ int main(int argc, char** argv)
         state.output_bfd->flags |= EXEC_P;
     tetherwrite();
     print_listings();
-
-    if (!config.make_executable && !state.force_make_executable) {
-        if (state.trace_files)
-            einfo("%P: link errors found, deleting executable `%s'\n", state.output_filename);
-        xexit(1);
-    }
-    bool executable = state.output_bfd->flags & (EXEC_P | DYNAMIC);
-    if (!bfd_close(std::exchange(state.output_bfd, nullptr)))
-        fatal("%F%s: final close failed: %E\n", state.output_filename);
-    bfd_set_error(bfd_error_system_call);
-    if (!name_output(state.output_filename, executable))
-        fatal("%P%F: cannot write %s: %E\n", state.output_filename);
-    if (command_line.force_exe_suffix && !relocatable_link() &&
-        !has_exe_suffix(state.output_filename))
-        copy_to_exe(state.output_filename);
+    complete_output();
     if (config.stats)
         print_statistics(start_time, start_break);
     state.output_filename = nullptr;
