@@ -1,5 +1,5 @@
-// What a typed character does: it is inserted, and may first replace another one or expand an
-// abbrev, and then break the line or show the parenthesis that it closes.
+// Inserting typed characters. One may first overwrite another or expand an abbrev, and then break the line or
+// show the parenthesis that it closes.
 
 #include "core/collector.hpp"
 #include "core/errors.hpp"
@@ -17,6 +17,7 @@
 #include "text/syntax.hpp"
 
 #include <algorithm>
+#include <string>
 
 static Lisp_Object blink_paren_function, self_insert_face, self_insert_face_command;
 
@@ -29,7 +30,7 @@ static constinit struct {
         start_open{"start-open"}, end_open{"end-open"};
 } symbols;
 
-// How much of the letter that C goes on with is there before point; 0: C does not go on with one.
+// The number of bytes before point that start the letter that C continues; 0 if C continues none.
 static int size_of_begun_letter(const buffer* b, unsigned char c)
 {
     if (!continues_letter(c))
@@ -42,59 +43,39 @@ static int size_of_begun_letter(const buffer* b, unsigned char c)
 
 // ---- One character
 
-// A tab gives way only when the new character fills the last column that it covers.
-static bool overwrites(buffer* b, unsigned char c)
+// Whether a character at START overwrites a tab there: only if it fills the tab's last column.
+static bool overwrites_tab(buffer* b, int start)
 {
-    if (b->overwrite_mode == nil || b->point_char == b->zv_char)
-        return false;
-    int next = text_byte(b, b->point_char);
-    if (b->overwrite_mode == symbols.overwrite_mode_binary)
-        return true;
-    if (c == '\n' || next == '\n')
-        return false;
     int width = is_integer(b->tab_width) ? unbox_int(b->tab_width) : 0;
-    return next != '\t' || width < 1 || width > 20 || (buffer_current_column(b) + 1) % width == 0;
+    return width < 1 || width > 20 || (column_at_position(b, start, false) + 1) % width == 0;
 }
 
-// Letters take the place of letters, however many bytes they have.
+// The number of bytes after point that C overwrites. A letter of several bytes overwrites another one when its
+// last byte is typed; a combining mark overwrites nothing.
 static int size_of_overwritten(buffer* b, unsigned char c)
 {
-    if (!overwrites(b, c))
+    if (b->overwrite_mode == nil || b->point_char == b->zv_char)
         return 0;
     if (b->overwrite_mode == symbols.overwrite_mode_binary)
         return 1;
-    return size_of_begun_letter(b, c) ? 0 : letter_end(b, b->point_char) - b->point_char;
+    int next = text_byte(b, b->point_char), start = b->point_char - size_of_begun_letter(b, c);
+    std::string letter(size_t(b->point_char - start), 0);
+    copy_text(b, start, b->point_char, letter.data());
+    letter += char(c);
+    bool is_complete =
+        size_of_begun_letter(letter) == 0 && first_letter(letter).bytes == int(letter.size());
+    if (c == '\n' || next == '\n' || !is_complete || (next == '\t' && !overwrites_tab(b, start)))
+        return 0;
+    return letter_end(b, b->point_char) - b->point_char;
 }
-
-// What the letter that is being typed has overwritten. When it turns out to be a mark, it joins the
-// letter before point, and the one that gave way comes back.
-static struct {
-    unsigned char text[longest_letter];
-    int size;
-} overwritten;
 
 static void overwrite(buffer* b, unsigned char c)
 {
-    int size = size_of_overwritten(b, c);
-    if (size > 0 || !continues_letter(c))
-        overwritten.size = size;
-    if (size == 0)
-        return;
-    copy_text(b, b->point_char, b->point_char + size, overwritten.text);
-    delete_text_range(b, b->point_char, b->point_char + size, 0);
+    if (int size = size_of_overwritten(b, c))
+        delete_text_range(b, b->point_char, b->point_char + size, 0);
 }
 
-static void give_back_behind_mark(buffer* b, unsigned char c)
-{
-    int last = b->point_char - 1;
-    if (overwritten.size == 0 || !continues_letter(c) || size_of_begun_letter(b, c) ||
-        letter_beginning(b, last, false) == letter_beginning(b, last, true))
-        return;
-    insert_bytes_at(b, b->point_char, overwritten.text, overwritten.size, 0);
-    overwritten.size = 0;
-}
-
-// The line is broken with point before a new newline, so that the line above it is filled.
+// Point is before a new newline while the line is broken, so that the line above it is filled.
 static void insert_and_fill(buffer* b, unsigned char c)
 {
     insert_byte_char_at(b, -1, c, 0);
@@ -142,8 +123,6 @@ static void self_insert_char(unsigned char c, bool more_follow)
         insert_and_fill(b, c);
     else
         insert_byte_char_at(b, -1, c, 0);
-    if (b->live() && b->overwrite_mode != nil)
-        give_back_behind_mark(b, c);
     if (!b->live())
         return;
     give_face();
@@ -166,7 +145,7 @@ static Lisp_Object typed_character()
 
 // ---- Several copies of a letter
 
-static int copies_begun = 1; // by the last self-insertion, when more of their letter may follow
+static int copies_begun = 1; // the last argument of self-insert-command
 
 static bool ends_in_copies(const buffer* b, int size, int count)
 {
@@ -178,8 +157,8 @@ static bool ends_in_copies(const buffer* b, int size, int count)
     return true;
 }
 
-// The first byte of a letter was inserted several times: the others belong behind each of these. Or
-// it was not inserted at all.
+// Each byte of a letter is a separate key, but a prefix argument applies only to the first. So the other bytes
+// are inserted after each copy of it. Returns false if C does not continue such a letter.
 static bool go_on_with_copies(unsigned char c)
 {
     buffer* b = current_buffer_record;
@@ -193,10 +172,12 @@ static bool go_on_with_copies(unsigned char c)
         return false;
     Lisp_Object buffer = to_lisp(b);
     gc_protect guard(buffer);
+    for (int i = 0; i < copies_begun; ++i)
+        overwrite(b, c);
     insert_byte_char_at(b, -1, c, 0);
     for (int done = 1; done < copies_begun && b->live(); ++done) {
         int end = b->point_char - done * (size + 1);
-        if (end <= b->begv_char) // a hook took text away
+        if (end <= b->begv_char) // a hook has deleted text
             break;
         insert_byte_char_at(b, end, c, 0);
         quit_check();
