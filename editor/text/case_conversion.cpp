@@ -18,6 +18,7 @@ class case_converter {
     const buffer* b;
     case_mode mode;
     bool whole_letters;
+    char32_t following; // the character after the text
     bool in_word = false;
 
     char32_t converted(char32_t code) const
@@ -32,13 +33,13 @@ class case_converter {
 
     bool ends_word(std::string_view rest) const
     {
-        return rest.empty() ||
-               !continues_word(b->syntax_table, first_character(rest, whole_letters).code, false);
+        char32_t next = rest.empty() ? following : first_character(rest, whole_letters).code;
+        return !continues_word(b->syntax_table, next, false);
     }
 
 public:
-    case_converter(const buffer* b, case_mode mode, bool whole_letters)
-        : b(b), mode(mode), whole_letters(whole_letters)
+    case_converter(const buffer* b, case_mode mode, bool whole_letters, char32_t following = '\n')
+        : b(b), mode(mode), whole_letters(whole_letters), following(following)
     {
     }
 
@@ -119,7 +120,8 @@ static void convert_text(buffer* b, int start, int end, case_mode mode)
     // The gap must not divide a word.
     if (int gap = b->text->gap_start; start < gap && gap < end)
         move_gap(b, start);
-    transform_text(b, start, end, case_converter(b, mode, has_letters()));
+    char32_t following = end < b->zv_char ? character_in(b, end).code : '\n';
+    transform_text(b, start, end, case_converter(b, mode, has_letters(), following));
 }
 
 static Lisp_Object convert_region(Lisp_Object from, Lisp_Object to, Lisp_Object buffer,

@@ -66,7 +66,7 @@ static auto line_end_test(const buffer* b)
 
 static int line_start(const buffer* b, int position)
 {
-    return behind_last_with(b, b->begv_char, position, line_end_test(b));
+    return after_last_with(b, b->begv_char, position, line_end_test(b));
 }
 
 // Where the first letter of several bytes may start, from POSITION to END; END if there is none.
@@ -79,7 +79,7 @@ static int next_letter(const buffer* b, int position, int end)
     return std::min(found, end);
 }
 
-static int column_behind(const buffer* b, int from, int to, int column, int width)
+static int column_after_range(const buffer* b, int from, int to, int column, int width)
 {
     auto [first, second] = runs_between(b, from, to);
     for (text_run run : {first, second})
@@ -94,7 +94,7 @@ int column_at_position(buffer* b, int position, bool cache)
     bool has_letters = shows_letters(b);
     while (place < position) {
         int plain_end = has_letters ? next_letter(b, place, position) : position;
-        column = column_behind(b, place, plain_end, column, width);
+        column = column_after_range(b, place, plain_end, column, width);
         place = plain_end;
         if (place == position)
             break;
@@ -102,7 +102,7 @@ int column_at_position(buffer* b, int position, bool cache)
         if (place + letter.bytes > position) // inside a letter
             break;
         column = letter.bytes > 1 ? column + letter.columns
-                                  : column_behind(b, place, place + 1, column, width);
+                                  : column_after_range(b, place, place + 1, column, width);
         place += letter.bytes;
     }
     return cache ? remember_column(b, column) : column;

@@ -67,7 +67,7 @@ char32_t with_case(char32_t code, bool upper)
 // Stores -1 columns for characters that are not shown, including those that change the writing direction.
 // Combining marks take no columns. Characters without width are not signs: they join letters, or mark places
 // for hyphens.
-static uint32_t ask_about(char32_t code)
+static uint32_t look_up_properties(char32_t code)
 {
     auto character = wint_t(code);
     locale_t own = uselocale(letters);
@@ -81,22 +81,22 @@ static uint32_t ask_about(char32_t code)
     return uint32_t(is_sign) << 2 | uint32_t(columns + 1);
 }
 
-static inline uint32_t facts_about(char32_t code)
+static inline uint32_t properties_of(char32_t code)
 {
     uint32_t& known = known_characters[code % std::size(known_characters)];
     if (known >> 3 != code)
-        known = uint32_t(code) << 3 | ask_about(code);
+        known = uint32_t(code) << 3 | look_up_properties(code);
     return known;
 }
 
 static inline int columns_of(char32_t code)
 {
-    return code >= damaged ? -1 : int(facts_about(code) & 3) - 1;
+    return code >= damaged ? -1 : int(properties_of(code) & 3) - 1;
 }
 
 bool is_sign(char32_t code)
 {
-    return code >= 0x80 && code < damaged && (facts_about(code) & 4);
+    return code >= 0x80 && code < damaged && (properties_of(code) & 4);
 }
 
 // ---- In any text
@@ -264,6 +264,11 @@ static bool fits_latin_1(std::string_view text)
 bool shows_letters(const buffer* b)
 {
     return letters && b->ctl_arrow != nil && !is_integer(b->ctl_arrow);
+}
+
+character character_in(const buffer* b, int position)
+{
+    return character_at(position, b->zv_char, [b](int place) { return text_byte(b, place); });
 }
 
 bool may_begin_letter(const buffer* b, int position)

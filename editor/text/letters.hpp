@@ -91,6 +91,7 @@ template <class Bytes> character character_at(int place, int end, Bytes byte_at)
     bool is_letter = code >= least[size] && code < damaged && (code < 0xd800 || code >= 0xe000);
     return is_letter ? character{size, code} : byte;
 }
+character character_in(const buffer* b, int position);
 // The start of the character that contains PLACE. The text starts at 0.
 template <class Bytes> int beginning_of_character(int place, int end, Bytes byte_at)
 {

@@ -106,7 +106,7 @@ enum class case_action { none, all_caps, capitalize_initials };
 static case_action case_action_for(const matched_text& match)
 {
     bool some_lower = false, some_upper = false, several_letters = false, initial_not_upper = false;
-    bool behind_word = false;
+    bool in_word = false;
     std::string text;
     for (text_run run : {match.runs().first, match.runs().second})
         text.append(run.begin(), run.end());
@@ -115,9 +115,9 @@ static case_action case_action_for(const matched_text& match)
         bool lower = is_lower_case(match.b, code), upper = is_upper_case(match.b, code);
         some_lower |= lower;
         some_upper |= upper;
-        several_letters |= behind_word && (lower || upper);
-        initial_not_upper |= !behind_word && !upper;
-        behind_word = continues_word(match.b->syntax_table, code, behind_word);
+        several_letters |= in_word && (lower || upper);
+        initial_not_upper |= !in_word && !upper;
+        in_word = continues_word(match.b->syntax_table, code, in_word);
     }
     if (!some_lower && several_letters)
         return case_action::all_caps;

@@ -17,7 +17,7 @@ template <class Property> int first_with(const buffer* b, int from, int to, Prop
 }
 
 // The position after the last such byte in [from, to), or FROM.
-template <class Property> int behind_last_with(const buffer* b, int from, int to, Property has)
+template <class Property> int after_last_with(const buffer* b, int from, int to, Property has)
 {
     auto [first, second] = runs_between(b, from, to);
     for (text_run run : {second, first})

@@ -77,7 +77,7 @@ static Lisp_Object skip(Lisp_Object string, Lisp_Object limit, Lisp_Object buffe
     if (forward && point < bound)
         position = first_with(b, point, bound, ends);
     else if (!forward && point > bound)
-        position = behind_last_with(b, bound, point, ends);
+        position = after_last_with(b, bound, point, ends);
     move_buffer_point(b, position);
     quit_check();
     return box_int(position - point);

@@ -135,15 +135,14 @@ static Lisp_Object matching_paren(Lisp_Object character, Lisp_Object table)
 namespace {
 struct passed_letter {
     char32_t code;
-    int beyond; // the other side of it
+    int beyond; // the position after it, in the direction of motion
 };
 } // namespace
 
 static passed_letter next_letter(const buffer* b, int from, bool forward)
 {
     int start = forward ? from : letter_beginning(b, from - 1, true);
-    auto [bytes, code] =
-        character_at(start, b->zv_char, [b](int place) { return text_byte(b, place); });
+    auto [bytes, code] = character_in(b, start);
     return {code, forward ? start + bytes : start};
 }
 
@@ -163,8 +162,7 @@ static int step_over_letters(buffer* b, int from, bool forward, bool until_word)
         return byte >= byte_end || is_end(syntax_of(table, byte));
     };
     for (;;) {
-        from =
-            forward ? first_with(b, from, limit, stops) : behind_last_with(b, limit, from, stops);
+        from = forward ? first_with(b, from, limit, stops) : after_last_with(b, limit, from, stops);
         if (from == limit || text_byte(b, forward ? from : from - 1) < byte_end)
             return from;
         auto [code, beyond] = next_letter(b, from, forward);

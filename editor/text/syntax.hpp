@@ -82,9 +82,9 @@ inline syntax_entry syntax_of(Lisp_Object table, char32_t code)
 
 // An apostrophe belongs to a word if letters precede and follow it, as in l’été.
 constexpr char32_t apostrophe = 0x2019;
-inline bool continues_word(Lisp_Object table, char32_t code, bool behind_word)
+inline bool continues_word(Lisp_Object table, char32_t code, bool in_word)
 {
-    return syntax_of(table, code).is_word() || (behind_word && code == apostrophe);
+    return syntax_of(table, code).is_word() || (in_word && code == apostrophe);
 }
 
 // Whether the character at POSITION belongs to a number, like the quotes in 10'000'000.

@@ -102,6 +102,7 @@
        ("|‘Η ΣΟΦΊΑΣ’" (capitalize-region 1 (point-max)) "|‘Η Σοφίας’")
        ("|კაცი ᲙᲐᲪᲘ" (capitalize-region 1 (point-max)) "|კაცი კაცი")
        ("|Man კაცი ᲙᲐᲪᲘ" (progn (replace-string "man" "ქალი") (goto-char 1) (replace-string "კაცი" "x")) "ქალი x X|")
+       ("|ΘΆΛΑΣΣΑ" (downcase-region 1 11) "|θάλασΣΑ")
        ("ΤΗΣ ΘΆΛΑΣ|ΣΑΣ Σ" (progn (insert "-") (delete-char -1) (downcase-region 1 (point-max))) "της θάλασ|σας σ")
        ("|İıſßẞŉ" (progn (upcase-region 1 (point-max)) (downcase-region 1 (point-max))) "|İıſßẞŉ")
        ("|абв" (progn (goto-char 4) (insert "-") (delete-char -1) (upcase-region 1 7)) "А\320|\221В")) ; the gap in a letter
