@@ -50,24 +50,16 @@ static void call_in_buffer_if_defined(buffer* b, Lisp_Object function)
 
 static bool user_agrees(buffer* b)
 {
-    if (!noninteractive && b->file_name == nil && is_modified(b))
+    if (noninteractive || !is_modified(b))
+        return true;
+    if (b->file_name == nil)
         call_in_buffer_if_defined(b, symbols.auto_save_killed_notes);
     // An auto-save file, which goes with the buffer, may be the only copy of a recovered text.
-    bool matters = b->file_name != nil || is_string(b->auto_save_file_name);
-    if (noninteractive || !matters || !is_modified(b))
+    if (b->file_name == nil && !is_string(b->auto_save_file_name))
         return true;
-    // Text inserted while the question was open is not covered by the answer, so ask again; only once, since
-    // a process may write continuously.
-    for (int questions = 2, count; questions > 0; --questions) {
-        count = b->text->modify_count;
-        Lisp_Object question =
-            format_to_lisp_string("Buffer %s modified; kill anyway? ", as_string(b->name).data);
-        if (call_lisp_1(symbols.yes_or_no_p, question) == nil)
-            return false;
-        if (!b->live() || !is_modified(b) || b->text->modify_count == count)
-            break;
-    }
-    return true;
+    return call_lisp_1(symbols.yes_or_no_p,
+                       format_to_lisp_string("Buffer %s modified; kill anyway? ",
+                                             as_string(b->name).data)) != nil;
 }
 
 static bool run_kill_hooks(Lisp_Object buffer)
