@@ -20,7 +20,7 @@ Text that programs have written stays."
         (setq undone t
               left (1- left))))
     (if undone
-        (message (if (eq buffer-undo-list pending-undo-list) "Undo!  (This was too much to be brought back)" "Undo!"))
+        (message (if (eq buffer-undo-list pending-undo-list) "Undo!  (This cannot be undone: too little memory)" "Undo!"))
       (ding)
       (message "No further undo information")))
   ;; Even at the end of the records, the next undo command must not undo this one.

@@ -288,13 +288,13 @@ Lisp_Object trim_undo_list(Lisp_Object list, int minimum, int maximum)
         return list;
     int64_t size = 0;
     Lisp_Object last = nil, keep_up_to = nil; // the last cell of the groups to keep
-    Lisp_Object behind = list;                // at half the speed, to detect a circular list
+    Lisp_Object slow = list;                  // at half the speed, to detect a circular list
     int passed = 0;
     for (Lisp_Object cell = list; is_cons(cell); last = cell, cell = cdr_of(cell)) {
-        if (cell == behind && passed > 0)
+        if (cell == slow && passed > 0)
             return list;
         if (passed++ % 2 != 0)
-            behind = cdr_of(behind);
+            slow = cdr_of(slow);
         bool is_boundary = element_of(cell) == nil && cell != list;
         if (is_boundary) {
             // The newest group is kept, whatever its size.
@@ -428,7 +428,6 @@ static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
     buffer* b = current_buffer_record;
     Lisp_Object kept = cons(current_buffer(), list);
     gc_protect guard(list, kept);
-    bool has_rest = is_cons(list) && cdr_of(list) != nil; // else it is a single record
     push_unwind_handler(restore_undo_in_progress, box_int(undo_in_progress));
     undo_in_progress = 1;
     // Undo ignores read-only extents, but not a read-only buffer.
@@ -437,7 +436,7 @@ static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
     for (int left = unbox_int(n); left > 0; --left) {
         for (bool same_group = true; same_group && list != nil;) {
             quit_check();
-            if (has_rest && b->undo_list != t && memory_is_short()) {
+            if (b->undo_list != t && memory_is_short()) {
                 push_unwind_handler(forget_what_was_undone, kept);
                 b->undo_list = t;
             }
