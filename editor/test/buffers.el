@@ -22,16 +22,16 @@
 
 ;; ---- Names
 
-(check "a new name avoids those in use" '("b" "a<3>" "a<2>")
+(check "a new name is unique" '("b" "a<3>" "a<2>")
        (with-buffers ("a" "a<2>")
          (list (generate-new-buffer-name "b") (generate-new-buffer-name "a")
                (generate-new-buffer-name "a" "a<2>"))))
 
-(check "renaming takes a free name, or makes one" '("a" "c" "b<2>" ("*scratch*" "b<2>" "b"))
+(check "renaming accepts a free name, or makes one unique" '("a" "c" "b<2>" ("*scratch*" "b<2>" "b"))
        (with-buffers ("a" "b")
          (list (rename-buffer "a") (rename-buffer "c") (rename-buffer "b" t) (names (buffer-list t)))))
 
-(check "names that cannot be used"
+(check "invalid names"
        '("Buffer name \"b\" is in use" "Empty string is invalid as a buffer name"
          "Empty string for buffer name is not allowed" "No buffer named nobody"
          "Selecting deleted or non-existent buffer")
@@ -39,14 +39,14 @@
          (mapcar 'error-text '((rename-buffer "b") (rename-buffer "") (get-buffer-create "")
                                (decode-buffer "nobody") (set-buffer "nobody")))))
 
-(check "other-buffer passes over the program's own buffers" '("b" "*scratch*")
+(check "other-buffer skips internal buffers" '("b" "*scratch*")
        (with-buffers ("a" " own" "b")
          (kill-buffer "*scratch*")
          (let ((current (current-buffer)))
            (list (buffer-name (other-buffer current))
                  (progn (kill-buffer "b") (buffer-name (other-buffer current)))))))
 
-(check "bury-buffer puts a buffer last, or in front of another" '(("b" "c" "a") ("c" "b" "a"))
+(check "bury-buffer puts a buffer last, or before another one" '(("b" "c" "a") ("c" "b" "a"))
        (with-buffers ("a" "b" "c")
          (kill-buffer "*scratch*")
          (list (progn (bury-buffer "a") (names (buffer-list t)))
@@ -69,7 +69,7 @@
            (setq-default tab-width 8)
            (nreverse (cons (own-value 'tab-width) result)))))
 
-(check "kill-all-local-variables keeps what belongs to the file and what is permanent"
+(check "kill-all-local-variables keeps the file's variables and permanent ones"
        '("/f" t fundamental-mode 1 0 8 7)
        (with-buffers ("a")
          (setq buffer-file-name "/f" buffer-read-only t major-mode 'x tab-width 3 fill-column 7)
@@ -83,7 +83,7 @@
          (prog1 (list buffer-file-name buffer-read-only major-mode kept lost tab-width fill-column)
            (setq buffer-file-name nil))))
 
-(check "a local variable changes with the buffer, also inside a let" '(a-value default let-value a-value default)
+(check "a local variable has the current buffer's value, even inside a let" '(a-value default let-value a-value default)
        (with-buffers ("a" "b")
          (setq shared 'default)
          (make-local-variable 'shared)
@@ -95,7 +95,7 @@
                (progn (set-buffer "a") shared)
                (default-value 'shared))))
 
-(check "a native variable refuses the same values where it is local, and nothing else changes"
+(check "a native variable checks the type of local values too"
        '((error "Wrong type argument: integerp, nil") (error "Wrong type argument: integerp, nil")
          (error "Cannot makunbound: scroll-step") (error "Cannot makunbound: visible-bell") 1 0 nil)
        (with-buffers ("a" "b")
@@ -119,7 +119,7 @@
                  '((set-buffer "a") (set (make-local-variable 'shared) 'new)
                    (progn (kill-local-variable 'shared) (make-variable-buffer-local 'shared) (setq shared 'new))))))
 
-(check "buffer-local-variables tells what each buffer has" '(("/f/") (1) ((void . nil) 1) 9)
+(check "buffer-local-variables lists the variables of one buffer" '(("/f/") (1) ((void . nil) 1) 9)
        (with-buffers ("a" "b")
          (setq default-directory "/f/" tab-width 9)
          (make-local-variable 'number)
@@ -139,26 +139,26 @@
                       (list (buffer-modified-p) (if flag 0 (- (buffer-modified-tick) tick)))))
                  '(nil t nil))))
 
-(check "erase-buffer takes the narrowed text too" '("" 1 1)
+(check "erase-buffer deletes inaccessible text too" '("" 1 1)
        (with-buffers ("a")
          (insert "abcdef")
          (narrow-to-region 2 4)
          (erase-buffer)
          (list (buffer-substring) (point-min) (point-max))))
 
-(check "a buffer has no readable form" "printing unreadable object #<buffer a>"
+(check "a buffer cannot be printed readably" "printing unreadable object #<buffer a>"
        (with-buffers ("a") (error-text '(let ((print-readably t)) (prin1-to-string (current-buffer))))))
 
 ;; ---- Killing
 
-(check "killing leaves a live buffer current, and a dead one that prints" '(t "b" "#<killed buffer>" nil nil)
+(check "after killing, a live buffer is current, and the dead one can be printed" '(t "b" "#<killed buffer>" nil nil)
        (with-buffers ("a" "b")
          (kill-buffer "*scratch*")
          (let ((buffer (current-buffer)))
            (list (kill-buffer nil) (buffer-name) (prin1-to-string buffer) (buffer-name buffer)
                  (kill-buffer buffer)))))
 
-(check "a query function can save a buffer" '(nil "b" "a")
+(check "a query function can keep a buffer from being killed" '(nil "b" "a")
        (with-buffers ("b" "a")
          (let ((kill-buffer-query-functions '((lambda () (setq asked (buffer-name)) nil))))
            (list (kill-buffer "a") (buffer-name) asked))))
@@ -170,7 +170,7 @@
                (let ((kill-buffer-hook '((lambda () (set-buffer "c")))))
                  (list (kill-buffer "c") (get-buffer "c"))))))
 
-(check "a buffer that is killed inside a let of its own variable does no harm" 8
+(check "a buffer may be killed inside a let of its local variable" 8
        (with-buffers ("a" "b")
          (setq tab-width 3)
          (let ((tab-width 5)) (kill-buffer "a"))

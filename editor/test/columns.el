@@ -2,7 +2,7 @@
 
 (defun column-after (text) (in-text text (current-column)))
 
-(check "tabs reach the next stop; odd widths count as 8"
+(check "tabs reach the next stop; invalid widths count as 8"
        '(9 1 12 9 9 3)
        (list (column-after "ab\tc") (column-after "ab\tc\nx")
              (in-text "ab\tc\t" (setq tab-width 4) (+ (current-column) 4))
@@ -10,7 +10,7 @@
              (in-text "ab\tc" (setq tab-width 2000) (current-column))
              (in-text "a\rbcd" (current-column) (setq selective-display t) (current-column))))
 
-(check "the column is right again after each thing that changes it" '(9 5 1 9 2)
+(check "the column is correct after every kind of change" '(9 5 1 9 2)
        (in-text "ab\tc"
          (list (current-column)
                (progn (setq tab-width 4) (current-column))
@@ -38,13 +38,13 @@
 (defun moved (text column &optional force)
   (in-text text (goto-char 2) (cons (move-to-column column force) (text-and-point))))
 
-(check "moving to a column, if need be by splitting a tab or extending the line"
+(check "moving to a column, with force also by splitting a tab or extending the line"
        '((2 "abc\nd" 3) (3 "abc\nd" 4) (8 "a\tb" 3) (4 "a       b" 5) (20 "ab\t\t    " 9)
          (wrong-type-argument natnump -1))
        (list (moved "abc\nd" 2) (moved "abc\nd" 9) (moved "a\tb" 4) (moved "a\tb" 4 t)
              (moved "ab" 20 t) (condition-case e (moved "ab" -1) (error e))))
 
-(check "hidden text behind point is not in the way" '("a   b" "  ab")
+(check "hidden text after point does not affect indentation" '("a   b" "  ab")
        (let ((indent-tabs-mode nil))
          (mapcar '(lambda (position)
                     (in-text "ab"
@@ -54,7 +54,7 @@
                       (buffer-substring)))
                  '(2 1))))
 
-(check "indentation goes in front of invisible text"
+(check "indentation is inserted before invisible text"
        '((10 "a       bcd" 11) 0 (error "Visible portion of buffer not modifiable"))
        (let ((indent-tabs-mode nil))
          (in-text "abcd"

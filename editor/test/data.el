@@ -6,7 +6,7 @@
        '(cons symbol integer string vector float marker bit-vector subr buffer)
        (mapcar 'type-of (list '(1) 'a 1 "s" [1] 1.5 (make-marker) (make-bit-vector 1 0)
                               (symbol-function 'car) (current-buffer))))
-(check "car and cdr of nil are nil; other objects are refused"
+(check "car and cdr accept only lists; those of nil are nil"
        '(nil nil (wrong-type-argument listp 5) (wrong-type-argument consp nil))
        (list (car nil) (cdr nil) (condition-case e (car 5) (error e))
              (condition-case e (setcar nil 1) (error e))))
@@ -30,11 +30,11 @@
        '(-5 0 7 3 -3 3.5 -1 1 -1 1.0 3.0 1 -1 -4 2)
        (list (- 5) (-) (- 10 1 2) (/ 7 2) (/ -7 2) (/ 7 2.0) (% -7 2) (mod -7 2) (mod 7 -2)
              (mod -7.0 2) (max 1 2.0 3) (min 3 1 1) (logand) (ash -8 -1) (ash 1 33)))
-(check "division by zero, also after a debugger went on"
+(check "division by zero, also if a debugger continues"
        '((arith-error) (arith-error) (arith-error))
        (list (condition-case e (/ 1 0) (error e)) (condition-case e (% 1 0) (error e))
              (condition-case e (/ 5 2 0) (error e))))
-(check "comparisons take markers and mix kinds"
+(check "comparisons accept markers, integers and floats"
        '(t t nil (wrong-type-argument number-or-marker-p a))
        (list (= 1 1.0) (< 1 2.5) (> 1 1) (condition-case e (< 1 'a) (error e))))
 (check "numbers in strings"
@@ -60,11 +60,11 @@
          (list (eq (intern "car") 'car) (intern-soft "no such name")
                (eq (intern "x" table) (intern "x" table)) (eq (intern "x" table) 'x)
                (progn (unintern "x" table) (eq (aref table 0) 0)))))
-(check "an obarray that is none is replaced before the error"
+(check "an invalid `obarray' is replaced before the error"
        '((wrong-type-argument vectorp 5) t)
        (let* ((standard obarray) (e (condition-case e (progn (setq obarray 5) (intern "y")) (error e))))
          (list e (eq obarray standard))))
-(check "mapatoms sees every symbol"
+(check "mapatoms visits every symbol"
        '(b a)
        (let ((table (make-vector 1 0)) names)
          (intern "a" table)
@@ -74,7 +74,7 @@
 
 ;; ---- Variables
 
-(check "native variables tell their kind and refuse other values"
+(check "native variables have a type and refuse other values"
        '(integer boolean object nil (wrong-type-argument integerp 1.5) 500 t)
        (list (built-in-variable-type 'max-lisp-eval-depth)
              (built-in-variable-type 'print-readably)
@@ -88,7 +88,7 @@
        (list (condition-case e (set nil 1) (error e)) (condition-case e (makunbound t) (error e))
              (condition-case e (makunbound 'load-path) (error e))))
 (setq aliased 1)
-(check "an alias stands for its variable until it is removed"
+(check "an alias has its variable's value until it is removed"
        '(5 aliased 7 (cyclic-variable-indirection loop-1) (cyclic-variable-indirection loop-3)
          (error "Variable is magic and cannot be aliased" load-path))
        (list (progn (setq other-name 7) (defvaralias 'other-name 'aliased) (setq other-name 5) aliased)
@@ -100,7 +100,7 @@
              (condition-case e (progn (defvaralias 'loop-3 'loop-3) loop-3) (error e))
              (condition-case e (defvaralias 'load-path 'x) (error e))))
 (setq handled 1)
-(check "a value handler gets the operation and replaces it"
+(check "a value handler replaces an operation"
        '((handled (3) set data nil) 1 nil)
        (let (seen)
          (dontusethis-set-symbol-value-handler
@@ -112,7 +112,7 @@
 
 ;; ---- Lists and sequences
 
-(check "append, concat and vconcat take every kind of sequence"
+(check "append, concat and vconcat accept every kind of sequence"
        '((1 2 . x) nil "12ab" "" [97 1 0] (49 50) ",")
        (list (append '(1) nil '(2) 'x) (append) (concat 12 "a" '(98)) (concat) (vconcat "a" #*10)
              (append 12 nil) (concat '(300))))
@@ -143,7 +143,7 @@
 (check "sort is stable"
        '((1 . a) (1 . b) (2 . c) (3 . d))
        (sort (list '(3 . d) '(1 . a) '(2 . c) '(1 . b)) '(lambda (x y) (< (car x) (car y)))))
-(check "wrong types name the predicate"
+(check "errors about wrong types contain the predicate"
        '((wrong-type-argument sequencep 5) (wrong-type-argument stringp 5)
          (wrong-type-argument natnump -1) (wrong-type-argument bitp 2))
        (mapcar '(lambda (form) (condition-case e (eval form) (error e)))
@@ -152,7 +152,7 @@
 ;; ---- Equality and properties
 
 (defun nest (n) (let (x) (while (> n 0) (setq x (list x) n (1- n))) x))
-(check "equal looks inside, but not deeper than 200 levels"
+(check "equal compares contents down to 200 levels"
        '(t nil t t (error "Stack overflow in equal"))
        (list (equal '(1 "a" [2.5]) (list 1 "a" (vector 2.5))) (equal 1 1.0)
              (equal (make-list 100000 1) (make-list 100000 1)) (equal #*10 #*10)

@@ -8,7 +8,7 @@
     (aset table ?\n (logior 12 (lsh 1 16)))
     (aset table ?\' 7)
     table))
-;; And like that of Lisp: ; up to the end of the line, ' before expressions.
+;; A table like that of Lisp: ; up to the end of the line, ' before expressions.
 (defvar lisp-table
   (let ((table (copy-syntax-table)))
     (aset table ?\; (logior 11 (lsh 128 16)))
@@ -38,7 +38,7 @@
        (in-code lisp-table (make-string 300000 ?\\)
          (scan-sexps (point-max) -1)))
 
-(check "a quote without another one ends with its line, and in numbers it is none"
+(check "an unfinished string ends with its line, and a quote in a number starts none"
        '((2 6 20 26) (16 9 4 1) (0 nil) (1 nil))
        (in-code c-table "x 'ab\nf(1'000, 'a') 0xA'B y\n"
          (aset (syntax-table) ?\n (logior (aref (syntax-table) ?\n) (lsh 1 24)))
@@ -48,17 +48,17 @@
                (let ((state (parse-partial-sexp 1 7))) (list (car state) (nth 3 state)))
                (let ((state (parse-partial-sexp 1 11))) (list (car state) (nth 3 state))))))
 
-(check "the quote behind an escaped digit ends a character" '(12 8 3)
+(check "the quote after an escaped digit ends a character" '(12 8 3)
        (in-code c-table "f('a', '\\0')"
          (aset (syntax-table) ?\' (logior 7 (lsh 1 25)))
          (list (scan-sexps 8 1) (scan-sexps 12 -1) (scan-sexps 6 -1))))
 
-(check "paired delimiters, also doubled and in a list" '(6 12 20 13)
+(check "delimiters paired with themselves, also doubled and in a list" '(6 12 20 13)
        (in-code lisp-table "$a b$ $$c$$ ($d$ e)"
          (aset (syntax-table) ?$ 8)
          (list (scan-sexps 1 1) (scan-sexps 6 1) (scan-sexps 12 1) (scan-sexps 20 -1))))
 
-(check "comments are skipped on request" '(6 17 1 11)
+(check "comments are skipped if the variable says so" '(6 17 1 11)
        (in-code lisp-table "(a ; )\n ; (\n b c)"
          (list (let ((parse-sexp-ignore-comments nil)) (1- (scan-lists 1 1 0)))
                (let ((parse-sexp-ignore-comments t)) (1- (scan-lists 1 1 0)))
@@ -69,7 +69,7 @@
        (in-code lisp-table "(foo \"a;b\") ; a 5\" disk\n"
          (let ((parse-sexp-ignore-comments t)) (scan-sexps (point-max) -1))))
 
-(check "a comment may hold what begins and ends others" '((1 2 9) (1 2) (1 2) (1 2 9))
+(check "a comment may contain delimiters of other comments" '((1 2 9) (1 2) (1 2) (1 2 9))
        (let ((parse-sexp-ignore-comments t))
          (mapcar '(lambda (text)
                     (in-code c-table text
@@ -92,10 +92,10 @@
          (mapcar '(lambda (args) (apply 'commented args))
                  '((1 1) (9 1) (1 3) (16 0) (15 -1) (9 -1) (2 -5) (17 -1)))))
 
-(check "a starter of two characters is not its own end" '(t 9)
+(check "the second character of a starter does not end the comment" '(t 9)
        (in-code c-table "/*/ x */ y" (commented 1 1)))
 
-(check "a starter in a string is none" '(t 11)
+(check "a comment starter in a string does not count" '(t 11)
        (in-code c-table "(x \"/*\" y /* c */" (commented 18 -1)))
 
 (defun state-in (table text &rest args)
@@ -104,21 +104,21 @@
     (let ((state (apply 'parse-partial-sexp 1 (point-max) args)))
       (append state (list (point))))))
 
-(check "the state in lists, strings and comments, and behind an escape"
+(check "the state in lists, strings and comments, and after an escape character"
        '((1 1 2 ?\" nil nil 0 nil 7) (2 4 5 nil nil nil 0 nil 6) (-1 nil 1 nil nil nil -1 nil 3)
          (0 nil 1 nil t nil 0 nil 7) (0 nil 1 nil t nil 0 t 7) (0 nil nil nil nil t 0 nil 3))
        (list (state-in lisp-table "(a \"b ") (state-in lisp-table "(a (b")
              (state-in lisp-table "a)") (state-in c-table "a /* b") (state-in c-table "a // b")
              (state-in lisp-table "a\\")))
 
-(check "reading stops where it is told to"
+(check "parsing stops at a depth, an expression or a comment"
        '(2 4 7)
        (let ((last (function (lambda (list) (car (reverse list))))))
          (list (funcall last (state-in lisp-table "(a (b)" 1))
                (funcall last (state-in lisp-table "   (b)" nil t))
                (funcall last (state-in c-table "abc /* d */" nil nil nil t)))))
 
-;; The places where the text gives another state when it is read in two parts.
+;; The positions where parsing the text in two parts gives another state.
 (defun same-in-two-parts (table text)
   (in-code table text
     (let ((whole (parse-partial-sexp 1 (point-max))) (cut 2) different)
@@ -141,8 +141,8 @@
   (setq seed (logand (+ (* seed 5129) 12345) 134217727))
   (% (/ seed 64) limit))
 
-;; With a depth to stop at, though there is none such, all is read again.
-(check "a reading that goes on behind the last one tells the same as a new one" nil
+;; With a target depth, even an unreachable one, the parser does not continue from its last state.
+(check "a parse that continues from the last one gives the same state as a new one" nil
        (in-code c-table "f(a, \"b\\\\\", '/')\n/* c (\n */ [d] // e\n{\n}\n"
          (let ((steps (many 4000)) wrong)
            (while (and (> steps 0) (null wrong))
@@ -162,7 +162,7 @@
        (list (tried '(state-in lisp-table (make-string 100 ?\()))
              (car (state-in lisp-table (make-string 99 ?\()))))
 
-(check "prefixes belong to the expression behind them" '(1 4)
+(check "prefix characters belong to the expression after them" '(1 4)
        (in-code lisp-table "''(a) b"
          (list (progn (goto-char 3) (backward-prefix-chars) (point))
                (progn (goto-char 4) (backward-prefix-chars) (point)))))

@@ -1,4 +1,4 @@
-;; Extents: how they follow the text, how they are found, and what they may do to it.
+;; Extents: moving with the text, finding them, and their properties.
 
 (defun nothing (&rest ignore) nil)
 
@@ -42,7 +42,7 @@
                   (after-change (car case) (nth 1 case) (nth 2 case) '(delete-region 4 9)))
                '((5 9) (5 9 (detachable nil)) (2 7) (1 4) (7 12))))
 
-(check "an extent that comes after all others went with their text can go as well" nil
+(check "an extent added after all others were detached can be detached too" nil
        (in-text "0123456789"
          (make-extent 8 10)
          (delete-region 6 11)
@@ -53,7 +53,7 @@
            (delete-extent extent)
            (extent-live-p extent))))
 
-;; ---- Long random edits, compared with rules that are written down once more here
+;; ---- Long random edits, compared with a second implementation of the rules
 
 (defvar seed 1)
 (defun pick (limit)
@@ -186,7 +186,7 @@
 
 ;; ---- Which extents a range touches
 
-(check "ranges and extents include an end or not"
+(check "ranges and extents may include or exclude their ends"
        '((t nil) (t t t) (nil t) (nil t))
        (in-text "abcdefghijklmn"
          (let ((at-start (make-extent 10 12)) (at-end (extent-with 2 5 'end-closed t))
@@ -200,7 +200,7 @@
                        (extent-in-region-p (make-extent 3 8) 5 10
                                            '(start-in-region negate-in-region)))))))
 
-(check "flags that are wrong or too many are refused"
+(check "invalid flags and combinations are refused"
        '((error "Invalid `map-extents' flag" sideways)
          (error "Only one `all-extents-*' flag may be specified")
          (error "Only one `*-in-region' flag may be specified")
@@ -212,7 +212,7 @@
                                   (end-in-region start-in-region)))
                (list (condition-case error (extent-at 1 nil nil nil 'sideways) (error error)))))
 
-(check "the innermost extent at a position, on either side or further out"
+(check "the innermost extent at a position, on either side, or one around it"
        '((5 6) (1 10) (5 6) (1 10) (6 6) nil)
        (in-text "abcdefghijkl"
          (let* ((outer (make-extent 1 10)) (inner (make-extent 5 6)) (empty (make-extent 6 6)))
@@ -221,7 +221,7 @@
                    (list (extent-at 5) (extent-at 5 nil nil inner) (extent-at 6 nil nil nil 'before)
                          (extent-at 5 nil 'foo) (extent-at 6 nil nil nil 'at) (extent-at 10))))))
 
-;; ---- Functions that change what they are mapped over
+;; ---- Functions that change the extents or the text during map-extents
 
 (defun visits (function)
   "How often FUNCTION sees each of some extents, by the property `n'."
@@ -239,7 +239,7 @@
                    nil 2 12)
       counts)))
 
-(check "each extent is visited once, whatever the function does to them and to the text"
+(check "each extent is visited once, even if the function changes extents and text"
        (make-list 8 [1 1 1 1 1 1])
        (mapcar 'visits
                '(nothing
@@ -271,7 +271,7 @@
                                               (if (= calls 2) 'done)))))
                    (list calls value))))))
 
-(check "extents behind another one, and outermost ones only"
+(check "extents after another one, and only outermost ones"
        '(((2 5) (10 15)) ((1 10) (10 15)))
        (in-text "abcdefghijklmnopqrst"
          (let ((outer (make-extent 1 10)) found)
@@ -284,7 +284,7 @@
                     '(lambda (extent ignore) (setq found (cons (range extent) found)) nil) nil 1 20)
                    (nreverse found))))))
 
-;; ---- Life
+;; ---- Creating and deleting
 
 (check "extents are detached, copied, and destroyed"
        '((nil nil) (nil nil 1) (t nil) (wrong-type-argument extent-live-p)
@@ -323,7 +323,7 @@
 
 ;; ---- Properties
 
-(check "properties that mean something and others"
+(check "built-in properties and others"
        '((detached t duplicable t detachable t end-open t priority 5 foo 1)
          (t nil) nil none nil (error "Not yet implemented"))
        (let ((extent (make-extent nil nil)))
@@ -337,7 +337,7 @@
                (progn (set-extent-property extent 'bar nil) (extent-property extent 'bar 'none))
                (condition-case error (put extent 'foo 2) (error error)))))
 
-(check "values that a property cannot have"
+(check "invalid values of properties"
        '((error "can only set `detached' to t") (error "can only set `destroyed' to t")
          (error "unknown glyph layout type" sideways) (wrong-type-argument integerp high)
          (wrong-type-argument glyphp 1))
@@ -349,7 +349,7 @@
                    '((detached) (destroyed) (glyph-layout . sideways) (priority . high)
                      (begin-glyph . 1))))))
 
-(check "an extent prints its place and what it has"
+(check "an extent prints its range and its properties"
        '("#<extent [3, 7) %I foo " "#<extent (detached] " "#<destroyed extent>" "#<extent>")
        (in-text "abcdefgh"
          (let ((start '(lambda (extent) (let ((text (prin1-to-string extent)))
@@ -383,15 +383,15 @@
                    (buffer-read-only t)))
               changes))))
 
-(check "read-only extents refuse changes inside of them, unless they are allowed by name"
+(check "read-only extents refuse changes, unless inhibit-read-only lists their value"
        '((t nil nil t) (nil nil nil nil) (t t nil nil))
        (list (refused '(10 . 20) nil '(10) '(20) '(20 . 25) '(19 . 25))
              (refused '(10 . 20) '(mine) '(10) '(20) '(20 . 25) '(19 . 25))
              (refused '(10 . 10) nil '(10) '(9 . 11) '(10 . 11) '(9 . 10))))
 
-;; ---- Extents that travel
+;; ---- Copying extents with text
 
-(check "duplicable extents go from buffers to strings and back; strings give all they have to strings"
+(check "duplicable extents are copied between buffers and strings, and all extents between strings"
        '(((0 3)) ((20 23)) ((0 1) (3 4)) ((2 3) (5 6)))
        (in-text "abcdefghijklmnopqrstuvwxyz"
          (extent-with 3 8 'duplicable t)
@@ -404,7 +404,7 @@
                         (ranges-in (substring other 1 5)))
                  (ranges-in (concat "ab" (substring other 1 5)))))))
 
-(check "an extent's functions can keep it from being copied"
+(check "an extent's functions can prevent copying it"
        '(nil ((0 3)) ((1 4 20 23) (1 4)))
        (in-text "abcdefghijklmnopqrstuvwxyz"
          (let* (log
@@ -422,7 +422,7 @@
                    (insert text)
                    (cons log (ranges-in nil)))))))
 
-(check "insert-extent widens an extent that is near, and copies one that is not"
+(check "insert-extent extends an adjacent extent, and copies any other"
        '((5 12) t (20 22) nil nil)
        (in-text "abcdefghijklmnopqrstuvwxyz"
          (let* ((extent (make-extent 5 10)) (wider (insert-extent extent 8 12))
@@ -441,7 +441,7 @@
       (list (ranges-in nil)
             (progn (primitive-undo 1 (cdr buffer-undo-list)) (ranges-in nil))))))
 
-(check "undoing brings extents back and takes attached ones away"
+(check "undoing attaches and detaches extents"
        '((nil ((3 6))) (nil ((3 6))) (((3 6) (8 9)) ((3 6))) (((3 6) (8 9)) ((3 6))) (nil nil))
        (list (ranges-when-undone '(delete-region 2 8))
              (ranges-when-undone '(detach-extent extent))
@@ -449,5 +449,5 @@
              (ranges-when-undone '(insert-extent extent 8 9))
              (ranges-when-undone '(detach-extent extent) '(delete-extent extent))))
 
-(check "constants take no extents" '(error "Attempt to modify read-only object")
+(check "constants cannot have extents" '(error "Attempt to modify read-only object")
        (condition-case error (make-extent 0 1 (symbol-name 'car)) (error error)))

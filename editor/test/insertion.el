@@ -8,7 +8,7 @@
        '((wrong-type-argument char-or-string-p x) "abc")
        (in-text "" (list (condition-case e (insert "ab" ?c 'x "d") (error e)) (buffer-substring))))
 
-(check "insert-char goes in pieces" '(2000 (768 768 464) "xx" (1 "a"))
+(check "insert-char inserts long texts in parts" '(2000 (768 768 464) "xx" (1 "a"))
        (in-text ""
          (let* (lengths
                 (after-change-functions '((lambda (start end old)
@@ -35,7 +35,7 @@
                            (error (list (car e) (nth 2 e) (nth 3 e))))))
                (kill-buffer "target"))))))
 
-(check "parts of buffers compare by their first difference, then by length"
+(check "texts in buffers are compared by their first difference, then by length"
        '(0 -3 3 -1 2 1 0)
        (in-text "ababcABa"
          (goto-char 4) (insert "X") (delete-region 4 5)
@@ -59,7 +59,7 @@
       (list (eval form) (buffer-substring) (buffer-modified-p) calls
             (progn (primitive-undo 1 buffer-undo-list) (buffer-substring))))))
 
-(check "characters replaced in place are one change, which can be undone"
+(check "replacing characters in place is one change, and can be undone"
        '((nil "-b--b-" t 1 "ab--ba") (nil "xbxxbx" nil 1 "xbxxbx") (3 "A-BA\nb" t 1 "a-ba\nb")
          (0 "ab" nil 0 "ab"))
        (list (rewritten "ab--ba" '(subst-char-in-region 1 7 ?a ?-))
@@ -67,7 +67,7 @@
              (rewritten "a-ba\nb" '(translate-region 1 5 (upcase (car (standard-case-table)))))
              (rewritten "ab" '(translate-region 1 3 ""))))
 
-(check "a hook that takes the text away ends the replacement" '(0 "a")
+(check "a hook that deletes the text ends the replacement" '(0 "a")
        (in-text "abab"
          (let ((before-change-functions '((lambda (start end) (delete-region 2 5)))))
            (list (translate-region 2 5 (make-string 256 ?x)) (buffer-substring)))))
@@ -81,13 +81,13 @@
                (condition-case e (transpose-regions 1 3 2 5) (error e))
                (condition-case e (transpose-regions 1 3 3 3) (error e)))))
 
-(check "regions change places whole or not at all" '((buffer-read-only t) "ab-cd.")
+(check "if one region is read-only, the other does not change either" '((buffer-read-only t) "ab-cd.")
        (in-text "ab-cd."
          (put-text-property 1 3 'read-only t)
          (list (condition-case e (transpose-regions 1 3 4 6) (error (list (car e) (bufferp (nth 1 e)))))
                (buffer-substring))))
 
-(check "text whose copy function kills or empties the buffer is not exchanged"
+(check "regions are not exchanged if a copy function kills or empties the buffer"
        '(nil nil "")
        (mapcar '(lambda (action)
                   (in-text "abcdef"

@@ -2,7 +2,7 @@
 
 (defun tried (form) (list (condition-case e (eval form) (error (car e))) (point)))
 
-(check "characters, up to the edge"
+(check "characters, up to the limits of the buffer"
        '((nil 3) (nil 2) (end-of-buffer 4) (beginning-of-buffer 1) (nil 4)
          (wrong-type-argument 4))
        (in-text "abc"
@@ -14,14 +14,14 @@
 
 (defun lines-from (start count) (goto-char start) (list (forward-line count) (point)))
 
-(check "lines, and how many were missing"
+(check "lines, and the number of missing ones"
        '((0 4) (0 6) (1 6) (2 6) (0 1) (0 4) (-1 1) (0 1) (1 6))
        (in-text "ab\nc\nd"
          (narrow-to-region 1 6)
          (mapcar '(lambda (args) (apply 'lines-from args))
                  '((1 1) (1 2) (6 1) (1 4) (2 0) (6 -1) (5 -2) (4 -1) (4 2)))))
 
-(check "a last line without newline ends like one with it" '((0 3) (1 3) (1 3))
+(check "a last line may lack its newline" '((0 3) (1 3) (1 3))
        (list (in-text "ab" (lines-from 1 1)) (in-text "ab" (lines-from 3 1))
              (in-text "ab" (lines-from 1 2))))
 
@@ -36,7 +36,7 @@
                (progn (goto-char 4) (end-of-line)
                       (list (point) (progn (beginning-of-line) (point)) (end-of-line))))))
 
-(check "the gap is no line end" '((0 6) (0 1))
+(check "the gap does not end a line" '((0 6) (0 1))
        (in-text "abcd\ne"
          (goto-char 3) (insert "X") (delete-region 3 4)
          (list (lines-from 1 1) (lines-from 5 0))))
@@ -67,14 +67,14 @@
          (list (typed "ab" 2 ?x 3) (typed "ab" 2 201)
                (condition-case e (self-insert-command 'x) (error e)))))
 
-(check "overwriting stops before line ends and fills up tabs"
+(check "overwriting keeps newlines, and tabs until they are filled"
        '(("axc" 3) ("ax\n" 3) ("a\nbc" 3) ("x\tb" 2) ("1234567xb" 9) ("ax" 3))
        (in-text ""
          (setq overwrite-mode t)
          (list (typed "abc" 2 ?x) (typed "a\n" 2 ?x) (typed "abc" 2 ?\n) (typed "\tb" 1 ?x)
                (typed "1234567\tb" 8 ?x)
                (progn (setq overwrite-mode 'overwrite-mode-binary) (typed "a\n" 2 ?x)))))
-(check "a letter that may not be overwritten keeps out the new one"
+(check "typing before a read-only letter that would be overwritten changes nothing"
        '(buffer-read-only "abc")
        (in-text "abc"
          (setq overwrite-mode t)
@@ -114,14 +114,14 @@
               (list 'set (list 'intern name 'global-abbrev-table) expansion)
               (cons 'progn body))))
 
-(check "an abbrev passes its case on to the expansion"
+(check "an expansion gets the case of its abbrev"
        '((t "find outer otter" 17) (t "Find outer otter" 17) (t "Find Outer Otter" 17)
          (t "FIND OUTER OTTER" 17) (t "a find outer otter. " 21) (nil "x" 2) (nil "  " 3))
        (with-abbrev "foo" "find outer otter"
          (list (expanded "foo") (expanded "Foo") (expanded "FOO")
                (let ((abbrev-all-caps t)) (expanded "FOO")) (expanded "a foo. ") (expanded "x")
                (expanded "  "))))
-(check "one word in capitals stays so" '(t "OTTER" 6)
+(check "an abbrev in capitals expands to one word in capitals" '(t "OTTER" 6)
        (with-abbrev "o" "otter" (expanded "O")))
 
 (check "an abbrev counts its uses and calls its function; the table of the buffer comes first"
@@ -136,13 +136,13 @@
                killed last-abbrev-text last-abbrev-location
                (eq last-abbrev (intern "ab" local-abbrev-table)))))
 
-(check "a change function may kill the buffer under an abbrev" '(t nil)
+(check "a change function may kill the buffer during an expansion" '(t nil)
        (with-abbrev "ab" "global"
          (insert "Ab")
          (let ((after-change-functions '((lambda (&rest change) (kill-buffer "in-text")))))
            (list (expand-abbrev) (get-buffer "in-text")))))
 
-(check "an abbrev can be parted from what it is written to by a dash" '(t "reotter" 8 nil)
+(check "a dash can separate an abbrev from a prefix" '(t "reotter" 8 nil)
        (with-abbrev "o" "otter"
          (insert "re-o")
          (setq abbrev-start-location 3 abbrev-start-location-buffer (current-buffer))

@@ -6,7 +6,7 @@
                (progn (goto-char (copy-marker 3)) (point))
                (condition-case e (goto-char "a") (error e)))))
 
-(check "what stands beside a position"
+(check "characters next to a position"
        '((?b ?a ?b ?a) (0 nil ?c ?c) (?a nil nil) nil nil)
        (in-text "abc"
          (goto-char 2)
@@ -44,7 +44,7 @@
                (progn (save-restriction (widen) (delete-region 1 (point-max)))
                       (list (point-min) (point-max))))))
 
-(check "save-excursion brings back buffer, point and mark, also past an error"
+(check "save-excursion restores buffer, point and mark, also after an error"
        '("in-text" 4 2)
        (in-text "abcd"
          (goto-char 3)
@@ -59,7 +59,7 @@
            (error nil))
          (list (buffer-name) (point) (1- (marker-position (mark-marker t))))))
 
-(check "a buffer killed inside is not brought back" '("*scratch*" t)
+(check "save-excursion accepts that its buffer is killed" '("*scratch*" t)
        (let (inside)
          (save-excursion
            (set-buffer (get-buffer-create "short-lived"))
@@ -78,6 +78,6 @@
                (progn (set-marker (mark-marker t) 4) (goto-char 2)
                       (list (region-beginning) (region-end))))))
 
-(check "the mark of an inactive region is only for those who ask for it" '(nil t t)
+(check "mark-marker returns the mark of an inactive region only on request" '(nil t t)
        (list (mark-marker) (markerp (mark-marker t))
              (let ((zquill-regions nil)) (markerp (mark-marker)))))

@@ -55,7 +55,7 @@
                (buffer-substring))
              (progn (store-match-data '(0 1)) (replace-match "x1" nil nil "a"))))
 
-(check "what cannot be replaced"
+(check "errors of replace-match"
        '("last thing matched was not a buffer" "last thing matched was not a string"
          (args-out-of-range 5 9) (args-out-of-range 2 9) (wrong-type-argument stringp 1))
        (in-text "abc"
@@ -75,7 +75,7 @@
          (re-search-forward "ab")
          (replace-match "\\u\\&" t)))
 
-(check "undone and announced as one change" '(((2 4 1) (2 3)) "a--b" "a+b")
+(check "a replacement is announced and undone as one change" '(((2 4 1) (2 3)) "a--b" "a+b")
        (in-text "a+b"
          (let* (calls
                 (before-change-functions (list '(lambda (from to) (setq calls (cons (list from to) calls)))))
@@ -114,5 +114,5 @@
                  ("|,a" skip-syntax-forward "^w")
                  ("ab1|" skip-syntax-backward "w")
                  ("|ab" skip-chars-forward ""))))
-(check "a syntax class that does not exist" '(error "Invalid syntax designator" ?q)
+(check "an invalid syntax class" '(error "Invalid syntax designator" ?q)
        (condition-case error (skip-syntax-forward "q") (error error)))

@@ -79,11 +79,11 @@
    ("a\\" "" "Trailing backslash")
    ("\\sq" "" "Invalid syntax designator")
    ("\\s" "" "Premature end of regular expression")))
-(check "too much for a program" '("Regular expression too big" "Regular expression too big")
+(check "patterns that are too big" '("Regular expression too big" "Regular expression too big")
        (list (match-of (make-string 70000 ?a) "")
              (match-of (concat "\\(" (make-string 40000 ?a) "\\)*") "")))
 
-;; Loops whose body can match nothing end, and groups keep the last thing that they matched.
+;; Loops whose body can match an empty text end, and groups keep their last match.
 (check-matches
  '(("\\(a*\\)*b" "b" (0 1 0 0))
    ("\\(a*\\)*" "aab" (0 2 0 2))
@@ -99,7 +99,7 @@
 
 ;; Longest matches
 (defun posix-match-of (regexp text) (and (posix-string-match regexp text) (match-data)))
-(check "of all ways the longest"
+(check "posix functions find the longest match"
        '((0 2) (0 4) (0 4 0 2 2 4) (0 6 4 6 5 6) (0 3))
        (list (posix-match-of "a\\|ab" "ab") (posix-match-of "ab\\|abca\\|abc" "abcabc")
              (posix-match-of "\\(a\\|ab\\)\\(c\\|cd\\)" "abcd")
@@ -186,7 +186,7 @@
                  '((search-forward "x") (re-search-backward "x+") (search-forward "c" 1)
                    (re-search-backward "a." 3) (re-search-forward "a\\") (search-forward 1)))))
 
-(check "searches stay in the accessible text" '(nil (4 4 (3 4)) t t nil)
+(check "searches are limited to the accessible text" '(nil (4 4 (3 4)) t t nil)
        (everywhere "abbba"
          (progn (narrow-to-region 3 4)
                 (prog1 (list (search-forward "a" nil t) (found (re-search-forward "\\`b\\'"))
@@ -194,7 +194,7 @@
                              (progn (search-forward "b") (looking-at "b")))
                   (widen)))))
 
-(check "searches ignore case, also by a table of the user's" '(4 6 nil 7 7 1)
+(check "searches ignore case, also with the user's own case table" '(4 6 nil 7 7 1)
        (everywhere "FoOx#y"
          (let ((down (make-string 256 ?.)) (i 0))
            (while (< i 256) (aset down i i) (setq i (1+ i)))
@@ -207,7 +207,7 @@
                    (re-search-forward "x+Y") (progn (goto-char 1) (re-search-forward "#\\{?xY"))
                    (search-backward "F"))))))
 
-;; A pattern keeps nothing of the first buffer's syntax table.
+;; A cached pattern does not keep the first buffer's syntax table.
 (check "syntax classes are those of the buffer searched" '(1 2 1)
        (let ((table (copy-syntax-table)))
          (aset table ?a 0)
@@ -232,7 +232,7 @@
                (progn (store-match-data nil) (match-data))
                (progn (string-match "\\(a\\)\\|b" "b") (match-data)))))
 
-(check "a plain search takes the groups of an earlier one away, a failed one nothing"
+(check "a plain search clears the groups of an earlier one, a failed search changes nothing"
        '((1 2 1 2) (2 3))
        (in-text "ab"
          (goto-char 1)
@@ -240,7 +240,7 @@
          (search-forward "x" nil t)
          (list (nth 2 (found t)) (progn (search-forward "b") (nth 2 (found t))))))
 
-(check "match data of a buffer finds its way back" '(t (2 3))
+(check "match data of a buffer can be stored again" '(t (2 3))
        (in-text "abc"
          (goto-char 1)
          (search-forward "b")
@@ -263,9 +263,9 @@
               (string-match "\\(a\\|b\\)*" text)
               (= (match-end 0) long))))
 
-(check "a pattern that runs away ends in an error" '(error "Stack overflow in regexp matcher")
+(check "too many pending alternatives are an error" '(error "Stack overflow in regexp matcher")
        (condition-case error (string-match "\\(a\\|bb\\)*c" (concat (make-string 1000000 ?a) "-c")) (error error)))
-(check "a word is gone through once, whatever follows it" '(nil nil t)
+(check "a failed match is not tried again at each letter of a word" '(nil nil t)
        (let ((word (make-string long ?a)))
          (list (string-match "\\(\\w\\|\\s_\\)+[ \t]*(" word)
                (string-match "\\(\\w\\|\\s_\\)+[ \t]*(" (concat word ") ("))
@@ -274,7 +274,7 @@
        (progn (string-match "/\\*\\([^*]\\|\\*[^/]\\)*\\*/" (concat "/*" (make-string (/ long 4) ?x) "*/"))
               (match-end 0)))
 
-;; With a quit that waits, every check lets pending work run, and the search has to find its text again.
+;; While a quit is pending, every quit check may run Lisp, after which the search must fetch its text again.
 (check "searches go on after a quit check" (make-list 4 (+ long 2))
        (let ((inhibit-quit t))
          (in-text (concat (make-string long ?a) "b")

@@ -2,7 +2,7 @@
 
 (defun conses-used () (car (car (garbage-collect))))
 
-(check "garbage goes: memory stays the same whatever a loop allocates"
+(check "garbage is collected: a loop's allocations do not increase the memory in use"
        t
        (let ((before (progn (garbage-collect) (memory-limit))) (n 0))
          (while (< n (many 300000))
@@ -11,10 +11,10 @@
            (make-string 20 ?x))
          (garbage-collect)
          (< (- (memory-limit) before) 8192)))
-(check "garbage-collect returns six elements, and what is asked of conses first"
+(check "garbage-collect returns six elements, the first for conses"
        '(6 conses-used)
        (let ((result (garbage-collect))) (list (length result) (car (nth 5 result)))))
-(check "a chain nested through its cars is collected, copied and kept"
+(check "a list nested deeply through its cars can be collected and copied"
        t
        (let ((chain nil) (n 0))
          (while (< n (many 1000000)) (setq chain (list chain) n (1+ n)))
@@ -22,7 +22,7 @@
          (let ((copy (copy-tree chain)))
            (while (and chain copy) (setq chain (car chain) copy (car copy)))
            (eq chain copy))))
-(check "a low threshold is raised, the hooks run, a collection in them is refused"
+(check "a low threshold is raised, and hooks run but cannot start a collection"
        '(10000 after before)
        (let (order)
          (let ((gc-cons-threshold 5000)
@@ -31,7 +31,7 @@
            (garbage-collect)
            (list gc-cons-threshold (car order) (nth 1 order)))))
 
-(check "forgotten markers are collected before they are many: each change of a text looks at them" 'collected
+(check "unreferenced markers are collected early, since each change of a text updates them" 'collected
        (let ((post-gc-hook '(lambda () (setq hook-ran 'collected))) (n (many 8000)) hook-ran)
          (garbage-collect)
          (setq hook-ran nil)
@@ -45,19 +45,19 @@
                (while (> n 0) (set-marker (copy-marker 1) nil) (setq n (1- n)))
                (null hook-ran))))
 
-;; More than there is memory, in a compiled loop that calls nothing: (while (> i 0) (cons i nil) (setq i (1- i)))
-(check "instructions alone collect their garbage" 0
+;; A compiled loop without calls that allocates more than the whole memory: (while (> i 0) (cons i nil) (setq i (1- i)))
+(check "byte code starts collections too" 0
        (let ((i (many 30000000)))
          (byte-code "\010\301V\203\020\000\010\302B\210\010S\020\202\000\000\010\207" [i 0 nil] 2)))
-(check "sorting collects what the predicate leaves behind" '(1 2 3)
+(check "sorting collects the predicate's garbage" '(1 2 3)
        (let ((list (make-list 3000 3)))
          (setcar (nthcdr 1000 list) 1)
          (setcar (nthcdr 2000 list) 2)
          (setcdr (nthcdr 2 (setq list (sort list '(lambda (a b) (make-string (many 20000) ?x) (< a b))))) nil)
          list))
 
-;; Once the list is gone, there is memory again.
-(check "running out of memory is an error like others"
+;; The error releases the list, and thus the memory.
+(check "exhausted memory is a normal error"
        '((error "Memory exhausted") 1000)
        (list (condition-case e (car (make-list 134217727 1)) (error e)) (length (make-list 1000 1))))
 
@@ -71,7 +71,7 @@
                        (weak-list-of 'key-assoc (cons kept (list 1)) (cons (list 2) 'a))
                        (weak-list-of 'value-assoc (cons (list 1) kept) (cons 'a (list 2)))))
 (garbage-collect)
-(check "weak lists lose what nothing else holds"
+(check "weak lists lose elements to which nothing else refers"
        '((a (kept)) (5 (a . b)) (((kept) 1)) (((1) kept)))
        (mapcar 'weak-list-list weak-lists))
 (setq table (make-key-weak-hashtable 5))
@@ -82,7 +82,7 @@
                          (make-weak-list)))
   (set-weak-list-list (nth 2 weak-lists) circle))
 (garbage-collect)
-(check "a weak list keeps what another weak structure is found to hold, and may be circular"
+(check "a weak list keeps elements that another weak structure keeps, and may be circular"
        '((a (value) b) nil)
        (mapcar 'weak-list-list (cdr weak-lists)))
 (defun table-of (table &rest pairs)
@@ -94,13 +94,13 @@
                         (table-of (make-value-weak-hashtable 5) (list 1) kept 'x (list 2))
                         (table-of (make-weak-hashtable 5) kept kept (list 1) kept kept (list 2))))
 (garbage-collect)
-(check "weak tables too; a kept key keeps its value"
+(check "weak tables lose such entries, but a kept key keeps its value"
        '((((kept) 1)) (((1) kept)) nil)
        (mapcar 'contents weak-tables))
 
 ;; ---- Hash tables
 
-(check "a table that cannot grow any more is not rebuilt for each new key" (many 2400000)
+(check "a table of the largest size is not rebuilt for each new key" (many 2400000)
        (let ((table (make-hashtable 0)) (n (many 2400000)))
          (while (> n 0) (puthash n t table) (setq n (1- n)))
          (hashtable-fullness table)))
@@ -112,7 +112,7 @@
                (gethash "a" (table-of (make-hashtable 5 'equal) "a" 'found))
                (gethash "a" (table-of (make-hashtable 5) "a" 'found))
                (gethash (copy-tree deep) (table-of (make-hashtable 5 'equal) deep 'deep)))))
-(check "a table keeps every key while it grows and loses others"
+(check "a table keeps its keys while it grows and others are removed"
        (list (many 50000) (/ (many 50000) 2) nil 3)
        (let ((table (make-hashtable 0)) (n 0) (found 0) (left 0))
          (while (< n (many 50000)) (puthash n (* 3 n) table) (setq n (1+ n)))
@@ -122,7 +122,7 @@
            (if (= (% n 2) 0) (remhash n table)))
          (maphash '(lambda (k v) (setq left (1+ left))) table)
          (list found left (gethash 0 table) (gethash 1 table))))
-(check "key 0 comes first; a walk may change its table"
+(check "maphash visits the key 0 first, and may change the table"
        '((0 . 1000) t)
        (let ((table (make-hashtable 10)) first)
          (puthash 5 5 table)
@@ -135,7 +135,7 @@
 
 ;; ---- Range tables
 
-(check "ranges split, merge and go"
+(check "ranges are split, merged and removed"
        '("#s(range-table data ((1 3) a (4 6) b (7 10) a))" "#s(range-table data ((1 6) a))"
          "#s(range-table data (1 a (4 5) a))" "#s(range-table data ((3 6) b (7 10) a))" b none)
        (let ((x (make-range-table)) (y (make-range-table)) (z (make-range-table)) (w (make-range-table)))
@@ -145,7 +145,7 @@
          (put-range-table 5 10 'a w) (put-range-table 3 6 'b w)
          (list (prin1-to-string x) (prin1-to-string y) (prin1-to-string z) (prin1-to-string w) (get-range-table 5 x)
                (get-range-table 2 z 'none))))
-(check "range tables read back, or say what is wrong"
+(check "range tables can be read back, and invalid ones are refused"
        '(t (error "Invalid list format" (1)) (error "Invalid range format" (1 2 3))
          (error "start must be <= end" 5 4))
        (let ((table (read "#s(range-table data (1 a (3 5) b))")))
@@ -154,7 +154,7 @@
                (condition-case e (read "#s(range-table data ((1 2 3) a))") (error e))
                (condition-case e (put-range-table 5 4 'a table) (error e)))))
 
-;; ---- The rest
+;; ---- Other functions
 
 (check "digests of the standard's examples"
        '("d41d8cd98f00b204e9800998ecf8427e" "900150983cd24fb0d6963f7d28e17f72"
@@ -166,7 +166,7 @@
        '(t t t)
        (mapcar 'integerp (load-average)))
 
-(check "a collection leaves the symbols of constants, also those that no obarray holds"
+(check "a collection keeps the symbols in constants, even uninterned ones"
        "kept"
        (let* ((purify-flag t)
               (constants (purecopy (vector (make-symbol "kept"))))
@@ -176,8 +176,8 @@
            (setq symbols (cons (make-symbol "new") symbols)))
          (symbol-name (aref constants 0))))
 
-;; The last check here: afterwards pure space is full.
-(check "constants are whole after a collection also where pure space ends among them" t
+;; This must be the last check: it fills pure space.
+(check "a constant that does not fit into pure space survives a collection" t
        (let ((count (many 100000)) (constants nil) copy)
          (while (> count 0)
            (setq constants (cons (list (concat "constant " count) (make-vector 3 (+ 0.5 count))) constants)

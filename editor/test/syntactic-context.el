@@ -1,4 +1,4 @@
-;; What text lies in: strings, comments, parentheses.
+;; The syntactic context of a position: strings, comments, parentheses.
 
 (defvar defun-searches 0)
 (defun beginning-of-defun ()
@@ -44,21 +44,21 @@
              (in-code like-lisp "(a(\"(\"))"
                (mapcar '(lambda (p) (goto-char p) (buffer-syntactic-context-depth)) '(1 2 4 7 8 9)))))
 
-(check "later places cost no new search, earlier ones do"
+(check "later positions need no new search, earlier ones do"
        '(("." "s" "." "s") 2)
        (in-code like-lisp "(a \"b\")\n(c \"d\")\n"
          (setq defun-searches 0)
          (let ((letters (mapcar '(lambda (p) (goto-char p) (context-letter)) '(12 14 11 5))))
            (list letters defun-searches))))
 
-(check "what is typed behind a comment without an end belongs to it" '("b" "b")
+(check "text typed after an unfinished comment belongs to it" '("b" "b")
        (in-code like-c "/* a\n"
          (let ((context-at '(lambda (position) (goto-char position) (context-letter))))
            (funcall context-at (point-max))
            (insert "b\nc\nd\n")
            (mapcar context-at (list (point-max) 7)))))
 
-(check "going back through many lines tells the same as going forward" t
+(check "going backward through many lines gives the same results as going forward" t
        (in-code like-c (apply 'concat (make-list 100 "(a \"b\" /* c\n d */\n // e\n f)\n"))
          (let ((contexts '(lambda (position step)
                             (let (letters)
@@ -68,7 +68,7 @@
                               letters))))
            (equal (funcall contexts 1 3) (nreverse (funcall contexts (- (point-max) (% (1- (point-max)) 3)) -3))))))
 
-(check "what is remembered follows changes of the text"
+(check "the cache is adjusted to changes of the text"
        '("s" "s" "." "s" "c")
        (in-code like-lisp "x\n(a \"bcd\"\ne)"
          (mapcar '(lambda (change) (eval change) (goto-char (- (point-max) 5)) (context-letter))
@@ -78,7 +78,7 @@
                    (progn (beginning-of-line) (forward-char 3) (insert "\""))
                    (progn (beginning-of-line) (insert ";"))))))
 
-(check "stretches: strings without their quotes, comments with their delimiters"
+(check "ranges contain strings without quotes, but comments with delimiters"
        '(("bc" string 1) (";d\n" comment 0) ("e" string 0))
        (in-code like-lisp "(a \"bc\") ;d\n\"e\" f"
          (let (found)

@@ -25,7 +25,7 @@
 (check "text and markers follow a long series of edits" '(t t)
        (in-text "" (edits-match-a-string 500)))
 
-(check "an insertion moves point and the markers behind it, and at it those that say so"
+(check "an insertion moves point and markers after it, and those at it with that insertion type"
        '(("abXYcd" 5) 3 5 1 6)
        (in-text "abcd"
          (let ((stays (copy-marker 3)) (goes (copy-marker 3 t)) (before (copy-marker 1))
@@ -34,14 +34,14 @@
            (insert "XY")
            (cons (text-and-point) (mapcar 'marker-position (list stays goes before behind))))))
 
-(check "insert-before-markers leaves no marker before the text" '(5 5)
+(check "insert-before-markers moves all markers after the text" '(5 5)
        (in-text "abcd"
          (let ((marker (copy-marker 3)))
            (goto-char 3)
            (insert-before-markers "XY")
            (list (marker-position marker) (marker-position (point-marker t))))))
 
-(check "a deletion collapses what lies in it" '(("abgh" 3) 3 3 4)
+(check "a deletion moves the markers in it to its start" '(("abgh" 3) 3 3 4)
        (in-text "abcdefgh"
          (let ((inside (copy-marker 5)) (at-end (copy-marker 7)) (behind (copy-marker 8)))
            (goto-char 5)
@@ -60,14 +60,14 @@
         (cons 'progn body)
         '(reverse calls)))
 
-(check "change functions get the range before, and the new range with the old length after"
+(check "change functions get the range before a change; after it, the new range and the old length"
        '((before 4 4) (after 4 7 0) (before 2 5) (after 2 2 3))
        (in-text "abc" (calls-during (insert "def") (delete-region 2 5))))
 
 (check "a grouped change is announced once" '((before 2 6) (after 2 6 4))
        (in-text "abcdefgh" (calls-during (upcase-region 2 6))))
 
-(check "a change function's own changes call none" '((before 1 1) (after 1 2 0))
+(check "changes made by a change function do not call it" '((before 1 1) (after 1 2 0))
        (in-text ""
          (calls-during
           (let ((before-change-functions '(note-before (lambda (a b) (insert "-")))))
@@ -84,7 +84,7 @@
            (with-before-change (kill-buffer "in-text") (insert "x"))
            (list (buffer-name buffer) (eq (current-buffer) buffer)))))
 
-(check "or take away the text that was to change" '("ab" "aBX")
+(check "a change function may delete the text that was to change" '("ab" "aBX")
        (list (in-text "abcdef" (with-before-change (delete-region 3 7) (delete-region 4 6))
                       (buffer-substring))
              (in-text "abcdef"
@@ -130,7 +130,7 @@
 
 ;; ---- Markers
 
-(check "a marker keeps to the text, and points nowhere once its buffer is killed"
+(check "a marker moves with the text, and points nowhere after its buffer is killed"
        '(4 1 nil nil "#<marker in no buffer>")
        (let ((marker (make-marker)))
          (nconc (in-text "abc"
@@ -158,7 +158,7 @@
                         (set-marker (point-marker t) 1)
                         (cons (point) errors))))))
 
-(check "a wrong name in a hook forbids nothing for good, an error does" '("xa" nil nil (error "no") "xa")
+(check "a misspelt name in a hook is removed, but an error prevents the change" '("xa" nil nil (error "no") "xa")
        (in-text "a"
          (let ((before-change-functions '(no-such-function)) (kill-buffer-hook '(lambda () no-such-variable)))
            (goto-char 1)
@@ -169,7 +169,7 @@
                         (condition-case problem (insert "y") (error problem)))
                  (progn (setq before-change-functions nil) (buffer-substring))))))
 
-(check "who else has a function in the hook still has his say" '((nil (refuse)) ((error "no") (forbid)))
+(check "the other functions of that hook still run" '((nil (refuse)) ((error "no") (forbid)))
        (in-text ""
          (fset 'refuse '(lambda () nil))
          (fset 'forbid '(lambda (from to) (signal 'error '("no"))))

@@ -1,4 +1,4 @@
-;; Text properties: runs that join, split and vanish, and travel with their text.
+;; Text properties: joining, splitting, removing and copying runs.
 
 (defun runs (property &optional object)
   "The text-property extents for PROPERTY, as (START END VALUE)."
@@ -20,7 +20,7 @@
             changes)
     (runs 'foo)))
 
-(check "runs join those of the same value and cut back others"
+(check "runs are joined with those of the same value, and shorten others"
        '(((1 8 a)) ((1 8 a)) ((1 4 a) (4 6 b) (6 10 a)) nil nil ((1 9 a)) ((1 3 a) (7 9 a))
          ((3 5 b) (5 9 a)) ((1 5 a) (5 9 b)))
        (list (runs-after '(1 5 a) '(3 8 a))
@@ -63,10 +63,10 @@
         (setq steps (1- steps))))
     wrong))
 
-(check "each character has the value it was given last, in as few runs as possible" nil
+(check "each character has the value that was set last, and there are as few runs as possible" nil
        (in-text "abcdefghijklmnopqrst" (random-puts (many 5000))))
 
-(check "several properties at once, and whether that changed anything"
+(check "setting several properties returns whether anything changed"
        '(t nil (1 nil) t nil nil)
        (in-text "abcdef"
          (put-text-property 1 3 'bar 2)
@@ -77,7 +77,7 @@
                (remove-text-properties 1 5 '(foo nil))
                (next-extent nil))))
 
-(check "other extents count for characters only, as do defaults" '(nil 1 7 nil nil t)
+(check "get-char-property also considers other extents and defaults" '(nil 1 7 nil nil t)
        (in-text "abcdef"
          (let ((default-text-properties '(bar 7)))
            (set-extent-property (make-extent 2 4) 'foo 1)
@@ -97,7 +97,7 @@
 
 (defun type-at (position) (goto-char position) (insert "XX"))
 
-(check "text typed at the edges of a run joins it when its properties say so"
+(check "text inserted at the ends of a run joins it if its properties say so"
        '(((3 8 a)) ((5 10 a)))
        (mapcar '(lambda (properties)
                   (in-text "abcdefghijk"
@@ -108,7 +108,7 @@
                     (runs 'foo)))
                '(nil (start-open t end-closed t))))
 
-(check "properties go with copied text and join what is there"
+(check "properties are copied with text and joined with adjacent runs"
        '(((0 3 a)) ((0 3 a)) ((2 5 a)) ((1 8 a)) nil)
        (in-text "abcdefghijkl"
          (put-text-property 1 5 'foo 'a)
@@ -120,7 +120,7 @@
                  (progn (goto-char 5) (insert text) (runs 'foo))
                  (runs 'bar text)))))
 
-(check "undoing brings properties back" '(((1 5 a)) ((1 2 a)) ((1 5 a)))
+(check "undoing restores properties" '(((1 5 a)) ((1 2 a)) ((1 5 a)))
        (in-text "abcdefghijkl"
          (put-text-property 1 5 'foo 'a)
          (undo-boundary)
@@ -128,7 +128,7 @@
                (progn (delete-region 2 8) (runs 'foo))
                (progn (undo-boundary) (primitive-undo 1 (cdr buffer-undo-list)) (runs 'foo)))))
 
-(check "a collection keeps properties of live text, and of constants nothing that it cannot keep"
+(check "a collection keeps the properties of live strings and constants"
        '(((1 4 (a))) nil "a text with properties")
        (let ((text (copy-sequence "a text with properties")) constant)
          (put-text-property 1 4 'foo (list 'a) text)
@@ -138,7 +138,7 @@
          (garbage-collect)
          (list (runs 'foo text) (next-extent constant) constant)))
 
-(check "a value that a property does not take changes nothing"
+(check "an invalid value changes nothing"
        '((wrong-type-argument integerp high) ((1 5 3)))
        (in-text "abcdef"
          (put-text-property 1 5 'priority 3)

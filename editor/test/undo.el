@@ -5,11 +5,11 @@
         '(set-buffer (get-buffer-create "undo"))
         (list 'unwind-protect (cons 'progn body) '(kill-buffer "undo"))))
 
-(check "insertions in a row are one record, behind the time of the unmodified file"
+(check "successive insertions are one record, which follows the time of the unmodified file"
        '((1 . 4) (t 0 . 0))
        (in-new-buffer (insert "a") (insert "b") (insert "c") buffer-undo-list))
 
-(check "a deletion tells on which side point was" '(("b" . 2) ("c" . -3) (1 . 5) (t 0 . 0))
+(check "a deletion records on which side of the text point was" '(("b" . 2) ("c" . -3) (1 . 5) (t 0 . 0))
        (in-new-buffer
         (insert "abcd")
         (goto-char 4)
@@ -18,10 +18,10 @@
         (delete-region 2 3)
         buffer-undo-list))
 
-(check "boundaries do not pile up" '(nil (1 . 2) (t 0 . 0))
+(check "two boundaries in a row are one" '(nil (1 . 2) (t 0 . 0))
        (in-new-buffer (insert "a") (undo-boundary) (undo-boundary) buffer-undo-list))
 
-(check "undoing brings back text, point and the unmodified state, and can be undone"
+(check "undoing restores text, point and the unmodified state, and can be undone"
        '(("xbc" 2 t) ("abc" 3 nil) ("xbc" t))
        (in-new-buffer
         (insert "abc")
@@ -39,7 +39,7 @@
           (primitive-undo 1 (cdr buffer-undo-list))
           (list before undone (list (buffer-substring) (buffer-modified-p))))))
 
-;; Nil when a second has begun between the two saves. Else both gave the file the same time.
+;; Returns nil if the file's time, in seconds, has changed between the two saves.
 (defun undone-after-two-saves ()
   (in-folder
    (in-new-buffer
@@ -53,10 +53,10 @@
       (undo-boundary)
       (primitive-undo 1 (cdr buffer-undo-list))
       (if (equal time (visited-file-modtime)) (list (buffer-substring) (buffer-modified-p)))))))
-(check "a buffer is not taken for saved when the file has a newer text" '("x" t)
+(check "a buffer does not count as saved if the file has a newer text" '("x" t)
        (or (undone-after-two-saves) (undone-after-two-saves)))
 
-(check "point comes back to its side of the text" '(4 2)
+(check "undoing a deletion puts point on its old side of the text" '(4 2)
        (in-new-buffer
         (insert "abcd")
         (mapcar '(lambda (place)
@@ -69,11 +69,12 @@
                    (point))
                 '(4 2))))
 
-(check "inserting nothing is no change" '(nil nil)
+(check "inserting an empty string is not a change" '(nil nil)
        (in-new-buffer (insert "") (list (buffer-modified-p) buffer-undo-list)))
 
 (defun undone-deletion (from to)
-  "Where the extents of the text are after a deletion was undone twice, with the value of `foo'."
+  "Delete the text between FROM and TO and undo that, twice.
+Return the start, end and property `foo' of each extent."
   (let (found)
     (mapcar '(lambda (n)
                (undo-boundary)
@@ -88,7 +89,7 @@
                     nil))
     (nreverse found)))
 
-(check "text that comes back has its own properties, and extents around it are not doubled"
+(check "restored text has its old properties, and extents around it are not duplicated"
        '(((4 6 bold)) ((1 6 bold)) ((4 6 bold)) ((3 9 bold)))
        (list (in-new-buffer (insert "ab cd") (put-text-property 4 6 'foo 'bold) (undone-deletion 1 4))
              (in-new-buffer (insert "ab cd") (put-text-property 1 6 'foo 'bold) (undone-deletion 1 4))
@@ -114,19 +115,19 @@
         (condition-case error (primitive-undo 1 buffer-undo-list) (error (car error)))))
 
 (defun kept-by-a-collection (sizes)
-  "The sizes of deleted texts that stay recorded when each of SIZES was one command."
+  "Return the sizes of the deletions that stay recorded, if each of SIZES was one command."
   (in-new-buffer
    (setq buffer-undo-list
          (apply 'append (mapcar '(lambda (size) (list nil (cons (make-string size ?x) 1))) sizes)))
    (garbage-collect)
    (delq nil (mapcar '(lambda (entry) (if entry (length (car entry)))) buffer-undo-list))))
 
-(check "a collection forgets old commands, but never the last one"
+(check "a collection drops the records of old commands, but never those of the last one"
        '((40000) (15000 10000) (15000) (10 10))
        (mapcar 'kept-by-a-collection
                '((40000 10 10) (15000 10000 10) (15000 20000 10) (10 10))))
 
-(check "a collection comes to the end of a list that has none" t
+(check "a collection accepts a circular list" t
        (in-new-buffer
         (let ((list (list 1 2 nil 3)))
           (setcdr (nthcdr 3 list) list)
@@ -135,7 +136,7 @@
           (prog1 (eq buffer-undo-list (nthcdr 4 list))
             (setq buffer-undo-list t)))))
 
-(check "what could be undone does not fill the memory" nil
+(check "undo records do not fill the memory" nil
        (let ((undo-threshold 4000000) (undo-high-threshold 16000000) (text (make-string 500000 ?x)) (n 500) buffers)
          (save-excursion
            (prog1 (condition-case error
@@ -166,7 +167,7 @@
     result))
 
 (defun undone-difference (changes)
-  "Make random CHANGES and undo them all. Return nil when the text is what it was, with its properties."
+  "Make random CHANGES and undo them all. Return nil if this restores the text and its properties."
   (in-new-buffer
    (insert "abcdefghijklmnop")
    (mapcar '(lambda (property) (put-text-property (1+ (pick 17)) (1+ (pick 17)) property (1+ (pick 3))))
@@ -182,7 +183,7 @@
      (while rest (setq rest (primitive-undo 1 rest)))
      (if (equal before (characters-with-properties)) nil (list start before (characters-with-properties))))))
 
-(check "undoing everything brings back the text with its properties" nil
+(check "undoing everything restores the text and its properties" nil
        (let ((rounds (if collecting 10 300)) difference)
          (while (and (> rounds 0) (null difference))
            (setq difference (undone-difference 6) rounds (1- rounds)))

@@ -1,4 +1,4 @@
-;; Taking back changes, also where a program writes meanwhile.
+;; The undo command, also when programs change the text.
 
 (edits "undoing"
        ("a|" (progn (setq buffer-undo-list nil) (insert "b") (undo-boundary) (insert "c") (undo-boundary) (undo 1)) "ab|")
@@ -11,7 +11,7 @@
         "c !|b a"))
 
 (defun undone-in-little-memory-p (free change)
-  "Say whether undoing CHANGE brings back all letters where only FREE times 10 KB are left."
+  "Return t if undoing CHANGE restores the text when only FREE times 10 KB of memory are free."
   (let ((text (make-string 200000 ?a)) hog)
     (save-excursion
       (set-buffer (get-buffer-create "undo"))
@@ -27,11 +27,11 @@
       (garbage-collect)
       (prog1 (string= (buffer-string) text)
         (kill-buffer (current-buffer))))))
-(check "a large change is undone as a whole also where there is no memory for recording that" '(t t)
+(check "a large change is undone completely, even without memory for recording that" '(t t)
        (list (undone-in-little-memory-p 0 '(while (search-forward "a" nil t) (replace-match "xy")))
              (undone-in-little-memory-p 600 '(while (not (eobp)) (delete-char 1)))))
 
-(check "a word that was put into capitals is there again at once, also when the text was saved meanwhile" "one\n"
+(check "one undo restores a word in capitals, even if the text was saved after the change" "one\n"
        (in-folder
         (put-file "f" "one\n")
         (find-file "f")
@@ -43,7 +43,7 @@
           (set-buffer-modified-p nil)
           (kill-buffer (current-buffer)))))
 
-(check "what one command has undone is there again at once, also when the text was saved before and after" "a\nb\n"
+(check "one undo reverts an undo of several changes, even if the text was saved before and after it" "a\nb\n"
        (in-folder
         (find-file "f")
         (dolist (step '((insert "a\n") (save-buffer) (insert "b\n") (undo 2) (save-buffer) (undo 1)))
@@ -54,17 +54,17 @@
           (set-buffer-modified-p nil)
           (kill-buffer (current-buffer)))))
 
-;; ---- Among the changes of a program
+;; ---- With changes by programs
 
 (defun do-as-program (form)
-  "Evaluate FORM as programs do that write: between two commands, wherever the user is."
+  "Evaluate FORM like a program that writes between two commands, and keep point."
   (let (done)
     (add-async-timeout 0.001 (lambda (ignored) (save-excursion (eval form)) (setq done t)) nil)
     (while (not done))))
 
 (defun text-after (text steps)
-  "Return what becomes of TEXT, and whether it is modified.
-Each of STEPS is a form for a command of the user, (program FORM), or how often to undo."
+  "Return what STEPS make of TEXT, and whether it is modified.
+Each step is a command of the user, (program FORM), or a number of undo commands."
   (save-excursion
     (set-buffer (get-buffer-create "undo"))
     (let ((buffer-undo-list t)) (erase-buffer) (insert text))
@@ -82,28 +82,28 @@ Each of STEPS is a form for a command of the user, (program FORM), or how often 
     (prog1 (list (buffer-string) (buffer-modified-p))
       (kill-buffer (current-buffer)))))
 
-(dolist (row '(("what it has written stays, and the text is not taken for the saved one"
+(dolist (row '(("its text stays, and the buffer is still modified"
                 "abc" ((insert "X") (program (progn (goto-char 1) (insert "1"))) (insert "Y") 2) ("1abc" t))
-               ("also within the user's words"
+               ("its text splits the user's text"
                 "abc" ((insert "XYZ") (program (progn (goto-char 5) (insert "1"))) 1) ("abc1" t))
-               ("a second undo finds its place, too"
+               ("it writes between two undo commands"
                 "abc" ((delete-region 2 3) (delete-region 1 2) 1 (program (progn (goto-char 1) (insert "1"))) 1) ("1abc" t))
-               ("and so does the one that takes back both"
+               ("it writes before an undo that is undone itself"
                 "abc" ((delete-region 2 3) (program (progn (goto-char 1) (insert "1"))) 1 (insert "X") 2) ("1ac" t))
-               ("what it has deleted does not come back"
+               ("text that it has deleted stays deleted"
                 "abcd" ((insert "X") (program (delete-region 2 4)) 1) ("ad" t))
-               ("nor does it keep older changes from being undone"
+               ("it writes into text whose case was changed"
                 "abcd" ((upcase-region 1 5) (program (progn (goto-char 3) (insert "1"))) 1) ("1abcd" t))
-               ("but those before it can't be undone where it has deleted on both sides of a change"
+               ("if it deletes text on both sides of a change, older changes can't be undone"
                 "abcd" ((insert "X") (delete-region 3 4) (program (delete-region 2 4)) 2) ("acX" t))
-               ("places are right, too, where it has replaced the user's text"
+               ("it replaces the user's text"
                 "abcdefgh" ((delete-region 7 8)
                             (progn (goto-char 4) (insert "X"))
                             (program (progn (delete-region 4 5) (goto-char 4) (insert "12")))
                             (program (progn (goto-char 8) (insert "3")))
                             2)
                 ("abc12de3fgh" t))
-               ("without its changes, the text is the saved one again"
+               ("without it, undoing restores the unmodified state"
                 "abc" ((insert "X") 1) ("abc" nil))))
   (check-value (format "undoing where a program writes: %s" (car row)) (nth 3 row) (text-after (nth 1 row) (nth 2 row))))
 
@@ -120,7 +120,7 @@ Each of STEPS is a form for a command of the user, (program FORM), or how often 
   "Return the letters of TEXT for which TEST returns non-nil."
   (mapconcat (lambda (letter) (if (funcall test letter) (char-to-string letter))) text ""))
 
-(check "what a program has written stays also when the collector has forgotten a part of the later changes" "1"
+(check "a program's text stays even if the collector has dropped records" "1"
        (let ((undo-threshold 100) (undo-high-threshold 200))
          (letters-of (car (text-after "" '((program (insert "1"))
                                            (insert (make-string 500 ?X))
@@ -130,7 +130,7 @@ Each of STEPS is a form for a command of the user, (program FORM), or how often 
                                            2)))
                      (lambda (letter) (eq letter ?1)))))
 
-(check "undoing finds its places also among those of very many changes"
+(check "undoing finds its positions after very many changes by a program"
        '("abc" 49999 nil)
        (let ((text (car (text-after "abc"
                                     '((progn (goto-char 2) (insert "X"))
@@ -141,7 +141,7 @@ Each of STEPS is a form for a command of the user, (program FORM), or how often 
                                       2)))))
          (list (letters-of text (lambda (letter) (>= letter ?a))) (length text) (string-match "[XY]" text))))
 
-(check "whatever the user has changed, in the end all other letters are there, and what the program has written" nil
+(check "after random changes, undoing restores the original text and keeps the program's" nil
        (let ((sessions 50) steps wrong)
          (while (and (null wrong) (> sessions 0))
            (setq steps '(30)
