@@ -257,7 +257,7 @@ Lisp_Object make_marker()
     return transient_marker();
 }
 
-void note_marker_let_go()
+void note_marker_released()
 {
     bytes_consed_since_gc = std::max(0, bytes_consed_since_gc - price_of_marker());
 }

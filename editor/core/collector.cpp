@@ -79,8 +79,8 @@ static Lisp_Object* mark_stack_top;
 static bool draining;
 
 constexpr unsigned ring_size = 16;
-static constinit Lisp_Object asked_for[ring_size];
-static unsigned oldest_asked_for;
+static constinit Lisp_Object prefetched[ring_size];
+static unsigned oldest_prefetched;
 constexpr Lisp_Object nothing = box_int(0);
 
 void startup_mark_stack()
@@ -144,12 +144,12 @@ static inline bool newly_marked(Lisp_Object x)
     return false;
 }
 
-static inline void meet(Lisp_Object x)
+static inline void reach(Lisp_Object x)
 {
     if (is_integer(x))
         return;
     __builtin_prefetch(x.address<void>());
-    std::swap(x, asked_for[oldest_asked_for++ % ring_size]);
+    std::swap(x, prefetched[oldest_prefetched++ % ring_size]);
     if (newly_marked(x))
         *mark_stack_top++ = x;
 }
@@ -165,7 +165,7 @@ static void mark_contents(Lisp_Object x)
         Lisp_Object last;
         switch (x.tag()) {
         case lisp_tag::cons:
-            meet({car_of(x).word & ~mark_bit});
+            reach({car_of(x).word & ~mark_bit});
             last = cdr_of(x);
             break;
         case lisp_tag::string:
@@ -175,7 +175,7 @@ static void mark_contents(Lisp_Object x)
             const lisp_vector& vector = as_vector(x);
             int count = ~vector.size;
             for (int i = 0; i < count - 1; ++i)
-                meet(vector.contents[i]);
+                reach(vector.contents[i]);
             last = vector.contents[count - 1];
             break;
         }
@@ -185,7 +185,7 @@ static void mark_contents(Lisp_Object x)
         }
         }
         if (!is_near(last, x)) {
-            meet(last);
+            reach(last);
             return;
         }
         if (!newly_marked(last))
@@ -194,13 +194,13 @@ static void mark_contents(Lisp_Object x)
     }
 }
 
-static void mark_all_that_was_met()
+static void mark_all_reached()
 {
     draining = true;
     do {
         while (mark_stack_top > mark_stack)
             mark_contents(*--mark_stack_top);
-        for (Lisp_Object& slot : asked_for)
+        for (Lisp_Object& slot : prefetched)
             if (Lisp_Object x = std::exchange(slot, nothing); newly_marked(x))
                 *mark_stack_top++ = x;
     } while (mark_stack_top > mark_stack);
@@ -209,9 +209,9 @@ static void mark_all_that_was_met()
 
 void mark_lisp_value(Lisp_Object x)
 {
-    meet(x);
+    reach(x);
     if (!draining)
-        mark_all_that_was_met();
+        mark_all_reached();
 }
 
 void mark_list_conses_only(Lisp_Object list)
@@ -278,7 +278,7 @@ static void mark_roots()
             mark_lisp_value(call->args[i]);
     }
     mark_profiling_table(mark_lisp_value);
-    mark_all_that_was_met();
+    mark_all_reached();
 }
 
 static void settle_weak_structures()
@@ -501,7 +501,7 @@ void collect_garbage()
     queue_memory_warning();
 }
 
-void collect_in_spite_if_pressing()
+void collect_if_urgent()
 {
     constexpr size_t allowance = 50 << 20;
     if (size_t(bytes_consed_since_gc) < std::min(allowance, arena_room_before_reserve()) &&

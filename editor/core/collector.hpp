@@ -74,7 +74,7 @@ Lisp_Object restore_gc_forbidden(Lisp_Object saved); // an unwind handler
 void collect_garbage();
 // Collects even while collections are forbidden, if 50 MB were allocated since the last one or memory runs
 // out.
-void collect_in_spite_if_pressing();
+void collect_if_urgent();
 Lisp_Object garbage_collect(); // and return the storage statistics
 void mark_lisp_value(Lisp_Object x);
 void mark_list_conses_only(Lisp_Object list);

@@ -105,7 +105,7 @@ static int call_sort_predicate(Lisp_Object x, Lisp_Object y, Lisp_Object predica
 
 static int call_sort_predicate_collecting(Lisp_Object x, Lisp_Object y, Lisp_Object predicate)
 {
-    collect_in_spite_if_pressing(); // between two calls, every part of the list is protected
+    collect_if_urgent(); // between two calls, every part of the list is protected
     return call_sort_predicate(x, y, predicate);
 }
 

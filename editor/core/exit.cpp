@@ -67,7 +67,7 @@ void assertion_failure(const char* file, int line, const char* text)
 
 // ---- Shutting down
 
-static void tell_of_lost_text()
+static void report_lost_text()
 {
     if (!everything_is_auto_saved())
         print_to_stderr("Not all of your files could be auto-saved.\n");
@@ -78,7 +78,7 @@ static void print_crash_report(int signal_number)
     print_to_stderr("\nFatal error (%d).\n", signal_number);
     if (everything_is_auto_saved())
         print_to_stderr("Your files have been auto-saved.\n");
-    tell_of_lost_text();
+    report_lost_text();
     print_to_stderr(
         "Use `M-x recover-session' to recover them.\n"
         "\n"
@@ -148,7 +148,7 @@ void prepare_for_exit(int signal_number, Lisp_Object, bool has_saved)
     if (signal_number != 0 && signal_number != SIGTERM && signal_number != SIGINT)
         print_crash_report(signal_number);
     else if (!has_saved)
-        tell_of_lost_text();
+        report_lost_text();
     take_exit_step([] { hang_up_buffer_processes(nil); });
     take_exit_step(release_locks_of_modified_buffers);
 }
@@ -196,7 +196,7 @@ void end_if_signalled()
     }
     remind_after(0);
     if (ending_signal == SIGHUP && is_used_at_other_terminals()) {
-        install_signal_handler(SIGHUP, SIG_IGN); // there is no terminal any more that could hang up
+        install_signal_handler(SIGHUP, SIG_IGN); // the terminal that could hang up is closed
         ending_signal = 0;
         return;
     }

@@ -306,9 +306,9 @@ static int percent(int64_t part, int64_t whole)
 
 static void report_rows()
 {
-    auto rest = [](pure_row all, std::initializer_list<pure_row> told) {
+    auto rest = [](pure_row all, std::initializer_list<pure_row> listed) {
         usage result = rows[int(all)];
-        for (pure_row row : told) {
+        for (pure_row row : listed) {
             result.count -= rows[int(row)].count;
             result.bytes -= rows[int(row)].bytes;
         }

@@ -6,7 +6,7 @@
 extern volatile int async_event_pending; // set by signal handlers
 extern Lisp_Object quit_flag;            // `critical' quits even while inhibit_quit is set
 extern Lisp_Object inhibit_quit;
-extern uint32_t quits_by_character; // so many times the quit check has quit
+extern uint32_t quits_by_character; // the number of quits so far
 
 // Runs pending asynchronous work, and signals `quit' if it was requested and is allowed.
 void quit_check_slow();

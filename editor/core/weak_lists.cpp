@@ -101,10 +101,10 @@ static int count_conses(Lisp_Object list)
     int in_circle = 1, before = 0;
     for (Lisp_Object x = cdr_of(fast); x != fast; x = cdr_of(x))
         ++in_circle;
-    Lisp_Object behind = list, ahead = list;
+    Lisp_Object start = list, ahead = list;
     for (int i = 0; i < in_circle; ++i)
         ahead = cdr_of(ahead);
-    for (; behind != ahead; behind = cdr_of(behind), ahead = cdr_of(ahead))
+    for (; start != ahead; start = cdr_of(start), ahead = cdr_of(ahead))
         ++before;
     return before + in_circle;
 }

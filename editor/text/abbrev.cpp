@@ -125,7 +125,7 @@ static void replace_by_expansion(buffer* b, word_before_point word)
 {
     Lisp_Object buffer = to_lisp(b);
     gc_protect guard(buffer, word.text, word.abbrev);
-    int behind_word = b->point_char - word.end;
+    int distance = b->point_char - word.end;
     if (!noninteractive && symbol_value_or_nil(symbols.executing_kbd_macro) == nil &&
         !minibuffer_is_selected()) {
         // So undoing only the expansion leaves point after the word.
@@ -145,7 +145,7 @@ static void replace_by_expansion(buffer* b, word_before_point word)
     if (b->live())
         carry_case_over(b, word.text, word.start);
     if (b->live())
-        goto_char(box_int(b->point_char + behind_word), buffer);
+        goto_char(box_int(b->point_char + distance), buffer);
 }
 
 // (expand-abbrev)
@@ -172,7 +172,7 @@ static Lisp_Object expand_abbrev()
 }
 
 // Signs outside ASCII may follow the word: they are typed byte by byte, and bytes do not expand abbrevs.
-static bool is_behind_word(buffer* b)
+static bool is_after_word(buffer* b)
 {
     int point = b->point_char;
     if (point == b->begv_char ||
@@ -190,7 +190,7 @@ static bool is_behind_word(buffer* b)
 Lisp_Object expand_typed_abbrev()
 {
     buffer* b = current_buffer_record;
-    return b->abbrev_mode != nil && is_behind_word(b) ? expand_abbrev() : nil;
+    return b->abbrev_mode != nil && is_after_word(b) ? expand_abbrev() : nil;
 }
 
 constinit primitive abbrev_primitives[] = {

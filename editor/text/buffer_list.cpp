@@ -219,7 +219,7 @@ static Lisp_Object make_indirect_buffer(Lisp_Object, Lisp_Object)
 }
 
 // N if NAME is BASE followed by <N>, else 0.
-static int number_behind(const lisp_string& base, const lisp_string& name)
+static int suffix_number(const lisp_string& base, const lisp_string& name)
 {
     if (name.size <= base.size || std::memcmp(name.data, base.data, size_t(base.size)) != 0)
         return 0;
@@ -240,7 +240,7 @@ static Lisp_Object generate_new_buffer_name(Lisp_Object name, Lisp_Object ignore
     // There are more numbers here than buffers, so one of them is free.
     std::vector<bool> taken(size_t(unbox_int(length(buffer_name_list))) + 3);
     auto note = [&](const lisp_string& other, bool is_taken) {
-        if (size_t number = size_t(number_behind(as_string(name), other)); number < taken.size())
+        if (size_t number = size_t(suffix_number(as_string(name), other)); number < taken.size())
             taken[number] = is_taken;
     };
     for (Lisp_Object tail = buffer_name_list; is_cons(tail); tail = cdr_of(tail))

@@ -169,7 +169,6 @@ constinit forwarded_variable buffer_slot_variables[] = {
     // at its end; a position for point; (t HIGH . LOW) if the buffer was unmodified;
     // an extent that was attached; or (EXTENT START END) for one that was detached.
     {"buffer-undo-list", in_buffer, &slots.undo_list},
-    // The changes that the next of several successive undo commands will undo.
     // The formats in which the visited file is saved.
     {"buffer-file-format", in_buffer, &slots.file_format},
     // The position of point before scrolling began, or nil.

@@ -51,7 +51,7 @@ void check_buffer_modifiable(buffer* b, int from, int to)
             signal(errors.buffer_read_only, list_of_one(to_lisp(b)));
             continue;
         }
-        // If it is a list, extents with these `read-only' values do not count.
+        // If `inhibit' is a list, extents with these `read-only' values can be changed.
         if ((inhibit == nil || is_cons(inhibit)) && from > 0)
             verify_extent_modifiable(to_lisp(b), from, to < 0 ? from : to, inhibit);
         return;
@@ -266,13 +266,12 @@ void run_before_change_hooks(buffer* b, int start, int end)
 
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end)
 {
-    int behind = b->text->end_char - new_end;
-    b->unchanged_at_end =
-        b->unchanged_at_start < 0 ? behind : std::min(b->unchanged_at_end, behind);
+    int after = b->text->end_char - new_end;
+    b->unchanged_at_end = b->unchanged_at_start < 0 ? after : std::min(b->unchanged_at_end, after);
     if (b->unchanged_at_start < 0 || b->unchanged_at_start >= start)
         b->unchanged_at_start = std::max(start - 1, 0);
     adjust_syntax_cache_after_change(b, start, old_end, new_end);
-    adjust_kept_reading_after_change(b, start);
+    adjust_kept_parse_after_change(b, start);
     if (in_change_hooks)
         return;
     buffer_text_changes& changes = *b->text->changes;

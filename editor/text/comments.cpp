@@ -125,10 +125,10 @@ int syntax_scanner::comment_start_from_definition(int ender)
                 comments.starts.push_back(state.comment_start);
         } while (state.in_comment && state.position < ender);
     }
-    auto behind = std::lower_bound(comments.starts.begin(), comments.starts.end(), ender);
-    if (behind == comments.starts.begin())
+    auto next = std::lower_bound(comments.starts.begin(), comments.starts.end(), ender);
+    if (next == comments.starts.begin())
         return ender;
-    int start = behind[-1];
+    int start = next[-1];
     comment_delimiter starter = starter_at(start, ender);
     return starter.length && comment_end(start + starter.length, ender, starter.mask) < 0 ? start
                                                                                           : ender;

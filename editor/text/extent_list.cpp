@@ -158,7 +158,7 @@ void detach_every_extent(Lisp_Object object)
     }
     info->extents.clear();
     empty_stack(*info);
-    for_each_walk_over(info, [](extent_walk& walk) { walk.left_behind.clear(); });
+    for_each_walk_over(info, [](extent_walk& walk) { walk.skipped.clear(); });
 }
 
 void free_buffer_extents(buffer* b)
@@ -288,7 +288,7 @@ void extent_list_add(extent_info& info, extent* e)
         if ((walk.by_end ? place.in_end_order : place.in_start_order) < walk.index) {
             ++walk.index;
             if (waits)
-                walk.left_behind.push_back(e);
+                walk.skipped.push_back(e);
         }
     });
 }
@@ -301,7 +301,7 @@ void extent_list_remove(extent_info& info, extent* e)
     for_each_walk_over(&info, [&](extent_walk& walk) {
         bool is_ahead = (walk.by_end ? place.in_end_order : place.in_start_order) >= walk.index;
         walk.moved.try_emplace(e, is_ahead);
-        std::erase(walk.left_behind, e);
+        std::erase(walk.skipped, e);
         if (!is_ahead)
             --walk.index;
     });

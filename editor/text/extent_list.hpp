@@ -58,8 +58,8 @@ struct extent_walk {
     int index;   // of the next extent
     // Extents attached or detached during the walk; true: still to be visited.
     std::unordered_map<const extent*, bool> moved;
-    // Those of them that are now before the next extent.
-    std::vector<extent*> left_behind;
+    // Those still to be visited that are now before the next extent.
+    std::vector<extent*> skipped;
 
     extent_walk(const extent_info* info, int start, int end, bool end_closed);
     ~extent_walk();

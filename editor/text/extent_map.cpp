@@ -210,9 +210,9 @@ static void visit_rest(extent_visitor& visitor, const extent_info& info)
     const extent_order& order = walk.by_end ? info.extents.end_order : info.extents.start_order;
     for (;;) {
         extent* e;
-        if (!walk.left_behind.empty()) {
-            e = walk.left_behind.front();
-            walk.left_behind.erase(walk.left_behind.begin());
+        if (!walk.skipped.empty()) {
+            e = walk.skipped.front();
+            walk.skipped.erase(walk.skipped.begin());
         } else if (walk.index < order.size()) {
             e = order[walk.index];
             if ((walk.by_end ? e->end : e->start) > walk.end)

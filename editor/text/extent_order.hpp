@@ -49,8 +49,8 @@ public:
         }
     }
 
-    // The index of the first extent for which IS_BEHIND is true. It must be true for all later ones too.
-    template <class Predicate> int first_where(Predicate is_behind) const
+    // The index of the first extent for which TEST is true. It must be true for all later ones too.
+    template <class Predicate> int first_where(Predicate test) const
     {
         if (size() == 0)
             return 0;
@@ -58,7 +58,7 @@ public:
         while (low < high) {
             int middle = (low + high) / 2;
             const block& b = blocks[middle];
-            if (is_behind(static_cast<const extent&>(*b.extents[b.count - 1])))
+            if (test(static_cast<const extent&>(*b.extents[b.count - 1])))
                 high = middle;
             else
                 low = middle + 1;
@@ -68,7 +68,7 @@ public:
         const block& b = blocks[low];
         for (low = 0, high = b.count - 1; low < high;) {
             int middle = (low + high) / 2;
-            if (is_behind(static_cast<const extent&>(*b.extents[middle])))
+            if (test(static_cast<const extent&>(*b.extents[middle])))
                 high = middle;
             else
                 low = middle + 1;

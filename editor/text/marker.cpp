@@ -124,7 +124,7 @@ static Lisp_Object point_nowhere(marker* m)
     if (is_point_marker(m))
         signal_error_with_object("can't make point-marker point nowhere", to_lisp(m));
     if (m->owner)
-        note_marker_let_go();
+        note_marker_released();
     unlink_marker(m);
     return to_lisp(m);
 }

@@ -43,7 +43,7 @@ int toplevel_form_start(buffer* b, int position)
 
 namespace {
 // The state of the parser at some position.
-struct reading {
+struct parser_state {
     struct level {
         int last = -1;     // start of the last expression
         int complete = -1; // start of the last complete expression
@@ -56,7 +56,7 @@ struct reading {
     level levels[level_count];
 };
 
-class parser : reading {
+class parser : parser_state {
     syntax_scanner text;
     int limit;
     const int target_depth;
@@ -222,14 +222,15 @@ public:
         state.minimum_depth = state.depth;
     }
 
-    void go_on_with(const reading& last)
+    void continue_from(const parser_state& last)
     {
-        static_cast<reading&>(*this) = last;
+        static_cast<parser_state&>(*this) = last;
         inner = levels + level_index;
     }
 
-    // Null if the following text could still change the meaning of the last characters.
-    const reading* finished()
+    // The state from which a later parse can continue. Null if the following text could still change the
+    // meaning of the last characters.
+    const parser_state* finished()
     {
         if (at != limit || state.quoted || text.is_quoted(at - 1))
             return nullptr;
@@ -263,7 +264,7 @@ public:
 // ---- Continuing the last parse
 
 // Everything that determines how the text of a buffer is parsed.
-struct reading_rules {
+struct parse_rules {
     uint32_t buffer_uid;
     int begin;
     Lisp_Object syntax[2][256]; // the buffer's table and the standard one
@@ -272,20 +273,20 @@ struct reading_rules {
 // Indenting successive lines asks for one position after another, always from the same start. So the last
 // state is kept, and a later parse continues from it as long as the text before it is unchanged.
 static constinit struct {
-    reading_rules rules;
+    parse_rules rules;
     int modify_count, from;
-    reading last;
+    parser_state last;
 } kept{};
 
-static reading_rules rules_of(const buffer* b)
+static parse_rules rules_of(const buffer* b)
 {
-    reading_rules rules{b->uid, b->begv_char, {}};
+    parse_rules rules{b->uid, b->begv_char, {}};
     std::memcpy(rules.syntax[0], as_vector(b->syntax_table).contents, sizeof rules.syntax[0]);
     std::memcpy(rules.syntax[1], as_vector(standard_syntax_table).contents, sizeof rules.syntax[1]);
     return rules;
 }
 
-void adjust_kept_reading_after_change(const buffer* b, int start)
+void adjust_kept_parse_after_change(const buffer* b, int start)
 {
     if (kept.rules.buffer_uid != b->uid)
         return;
@@ -304,14 +305,14 @@ parse_state parse_state_forward(buffer* b, int from, int end, int target_depth, 
         from >= end)
         return parser.run();
     int modify_count = b->text->modify_count;
-    reading_rules rules = rules_of(b);
+    parse_rules rules = rules_of(b);
     if (kept.modify_count == modify_count && kept.from == from && kept.last.at <= end &&
         std::memcmp(&kept.rules, &rules, sizeof rules) == 0)
-        parser.go_on_with(kept.last);
+        parser.continue_from(kept.last);
     state = parser.run();
     // A quit check may have run Lisp.
     if (b->live() && b->text->modify_count == modify_count)
-        if (const reading* last = parser.finished())
+        if (const parser_state* last = parser.finished())
             kept = {rules, modify_count, from, *last};
     return state;
 }

@@ -135,9 +135,9 @@ public:
     std::span<const match_span> groups() const { return {spans, size_t(pattern->group_count) + 1}; }
 
 private:
-    // A pending alternative: continue the program at TARGET, with the text at any offset from HIGH down to
+    // Continue the program at TARGET, with the text at any offset from HIGH down to
     // LOW. If TARGET is negative, the entry holds the previous value of group ~TARGET.
-    struct way_back {
+    struct pending_alternative {
         int32_t target, low, high;
         int32_t below; // the alternative to try after this one
     };
@@ -151,7 +151,7 @@ private:
     bool take_text(const unsigned char* wanted, int count);
     bool take_group(match_span group);
     bool end_iteration();
-    bool push(way_back entry);
+    bool push(pending_alternative entry);
     bool save_group(int group);
     bool restore_groups(int iteration);
     bool go_back();
@@ -177,14 +177,14 @@ private:
     match_span spans[256];
     std::vector<match_span> longest_spans; // empty: no match yet
 
-    way_back* stack = first_stack;
+    pending_alternative* stack = first_stack;
     int capacity = first_capacity, top;
     int newest;        // the next alternative to try; -1: none
     int saved_at[256]; // where the stack may hold the value of each group
 
     static constexpr int first_capacity = 64;
-    way_back first_stack[first_capacity];
-    std::vector<way_back> larger_stack;
+    pending_alternative first_stack[first_capacity];
+    std::vector<pending_alternative> larger_stack;
     compiled_pattern kept_pattern;
     std::vector<unsigned char> kept_program;
 };

@@ -213,8 +213,6 @@ static bool can_avoid(const compiled_pattern& pattern, int avoided)
     return false;
 }
 
-// The longest text that every match contains, if it is easy to determine. A search in a long text can check
-// first whether it occurs at all.
 std::span<const unsigned char> required_text(const compiled_pattern& pattern)
 {
     std::span<const unsigned char> longest;

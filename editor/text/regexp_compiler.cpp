@@ -440,7 +440,7 @@ class regexp_compiler {
         return bytes;
     }
 
-    int behind_group_marks(int place) const
+    int skip_group_marks(int place) const
     {
         while (marks_group(&program[place]))
             place += instruction_size(&program[place]);
@@ -465,7 +465,7 @@ class regexp_compiler {
         for (int place = 0; program[place] != rx_succeed;
              place += instruction_size(&program[place])) {
             unsigned char& operation = program[place];
-            int next = behind_group_marks(place + instruction_size(&operation));
+            int next = skip_group_marks(place + instruction_size(&operation));
             if (operation == rx_repeat && ends_repetition(&program[next], &operation + 2))
                 operation = rx_repeat_all;
             else if (operation == rx_loop && first_match_only && program[next] == rx_succeed)

@@ -8,7 +8,7 @@
 
 #include "core/quit.hpp"
 
-constexpr int most_ways_back = 1 << 20;
+constexpr int most_alternatives = 1 << 20;
 constexpr int failures_between_quit_checks = 65536;
 constexpr int text_moved = -3;
 
@@ -144,12 +144,12 @@ bool regexp_search::holds(int condition) const
 
 // ---- The stack
 
-bool regexp_search::push(way_back entry)
+bool regexp_search::push(pending_alternative entry)
 {
     if (top == capacity) {
-        if (capacity >= most_ways_back)
+        if (capacity >= most_alternatives)
             return false;
-        capacity = std::min(2 * capacity, most_ways_back);
+        capacity = std::min(2 * capacity, most_alternatives);
         larger_stack.resize(size_t(capacity));
         if (stack == first_stack)
             std::copy(first_stack, first_stack + top, larger_stack.begin());
@@ -176,7 +176,7 @@ bool regexp_search::save_group(int group)
 bool regexp_search::restore_groups(int iteration)
 {
     for (int i = top - 1; i > iteration; --i) {
-        way_back entry = stack[i];
+        pending_alternative entry = stack[i];
         if (entry.target >= 0)
             continue;
         if (!save_group(~entry.target))
@@ -190,7 +190,7 @@ bool regexp_search::restore_groups(int iteration)
 bool regexp_search::go_back()
 {
     while (top > 0) {
-        way_back& entry = stack[top - 1];
+        pending_alternative& entry = stack[top - 1];
         if (entry.target < 0) {
             spans[~entry.target] = {entry.low, entry.high};
             --top;
@@ -227,14 +227,14 @@ bool regexp_search::go_back()
 // Called at the end of a loop's body.
 bool regexp_search::end_iteration()
 {
-    int behind = place + jump_size, iteration = newest;
-    while (stack[iteration].target != behind)
+    int after_loop = place + jump_size, iteration = newest;
+    while (stack[iteration].target != after_loop)
         iteration = stack[iteration].below;
     if (stack[iteration].low == at.offset) {
         // It matched nothing, so the loop would never end. A group that matched something in an earlier
         // iteration keeps that.
         stack[iteration].high = at.offset - 1;
-        place = behind;
+        place = after_loop;
         int first = iteration + 1;
         bool matched_before =
             first < top && stack[first].target < 0 && stack[first].low < stack[first].high;
@@ -245,7 +245,7 @@ bool regexp_search::end_iteration()
         newest = -1;
     }
     place = jump_target(pattern->program, place);
-    return push({behind, at.offset, at.offset, newest});
+    return push({after_loop, at.offset, at.offset, newest});
 }
 
 void regexp_search::note_longest_match()

@@ -1,5 +1,4 @@
-// Changing a region in place: replacing characters, and exchanging two regions. Hooks see a single change;
-// they may shorten the text.
+// Changing a region in place: replacing characters, and exchanging two regions.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"

@@ -59,7 +59,6 @@ public:
     int begin() const { return b->begv_char; }
     int end() const { return b->zv_char; }
     int clipped(int position) const { return std::clamp(position, begin(), end()); }
-    buffer* text_buffer() const { return b; }
 
     unsigned char byte(int position) const { return (unsigned char)text_byte(b, position); }
     syntax_entry entry(int position) const { return syntax_at(b, position); }
@@ -99,7 +98,7 @@ constexpr int no_target_depth = -100000;
 
 parse_state parse_state_forward(buffer* b, int from, int end, int target_depth, bool stop_before,
                                 parse_state state, bool comment_stop);
-void adjust_kept_reading_after_change(const buffer* b, int start);
+void adjust_kept_parse_after_change(const buffer* b, int start);
 // The start of the last line up to POSITION that begins with an open parenthesis, or the end of a closing one
 // that begins a line; or the beginning of the buffer.
 int toplevel_form_start(buffer* b, int position);
