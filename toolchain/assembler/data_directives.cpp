@@ -402,7 +402,7 @@ static void space_of_known_size(offsetT repeat, int fill)
 }
 
 // Reserves COUNT * SIZE bytes, where COUNT depends on symbols without a value yet.
-static void space_of_late_size(expressionS count, int size, int fill)
+static void space_of_unknown_size(expressionS count, int size, int fill)
 {
     if (size > 1) {
         expressionS factor;
@@ -456,7 +456,7 @@ void s_space(int size)
         if (fits_into_section(".space", count.X_add_number, unit))
             space_of_known_size(offsetT(bytes), fill.X_add_number);
     } else {
-        space_of_late_size(count, unit, fill.X_add_number);
+        space_of_unknown_size(count, unit, fill.X_add_number);
     }
     if (flag_mri && bytes % 2 != 0)
         mri_pending_align = true;
@@ -487,7 +487,7 @@ void s_fill(int)
     } else if (late && size > 1 && value != 0) {
         koda_bad("Unsupported variable size or fill value");
     } else if (late && size > 0) {
-        space_of_late_size(count, size, value);
+        space_of_unknown_size(count, size, value);
     } else if (repeat < 0) {
         koda_warn("Repeat < 0, .fill ignored");
     } else if (repeat > 0 && size > 0 && fits_into_section(".fill", repeat, size)) {

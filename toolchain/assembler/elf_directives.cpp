@@ -548,7 +548,7 @@ const std::span<const pseudo_typeS> elf_pseudo_table = directives;
 
 // ---- Before writing
 
-static void settle_size(symbolS* symbol)
+static void finish_size(symbolS* symbol)
 {
     const expressionS* size = std::exchange(symbol->sy_obj.size, nullptr);
     if (!size)
@@ -567,7 +567,7 @@ static void settle_size(symbolS* symbol)
     elf_s_set_size(symbol, value);
 }
 
-static void settle_version(symbolS* symbol, bool* punt)
+static void finish_version(symbolS* symbol, bool* punt)
 {
     const char* versioned = std::exchange(symbol->sy_obj.versioned_name, nullptr);
     if (!versioned)
@@ -597,8 +597,8 @@ static void settle_version(symbolS* symbol, bool* punt)
 
 void elf_frob_symbol(symbolS* symbol, bool* punt)
 {
-    settle_size(symbol);
-    settle_version(symbol, punt);
+    finish_size(symbol);
+    finish_version(symbol, punt);
     if (S_IS_WEAK(symbol) && S_IS_COMMON(symbol))
         koda_bad("Symbol `%s' can not be both weak and common", S_GET_NAME(symbol));
 }

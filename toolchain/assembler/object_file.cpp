@@ -84,7 +84,7 @@ static void cvt_frag_to_fill(fragS* fragment)
         frag_wane(fragment);
         break;
     default:
-        check_settled_size(fragment);
+        check_final_size(fragment);
         if (fragment->fr_type == rs_align_code)
             i386_align_code(fragment, size);
         fragment->fr_offset = size / fragment->fr_var;
@@ -170,7 +170,7 @@ static void write_jump_table(fragS* table)
     });
 }
 
-static void settle_broken_words()
+static void finish_broken_words()
 {
     const fragS* table = nullptr;
     for (broken_word* word = broken_words; word; word = word->next_broken_word) {
@@ -213,7 +213,7 @@ static void report_missing_label(const symbolS* symbol, const char* readable)
 }
 
 // Makes the symbol final. Returns whether the object's symbol table needs it.
-static bool settle_symbol(symbolS* symbol)
+static bool finish_symbol(symbolS* symbol)
 {
     if (symbol->sy_mri_common) {
         if (S_IS_EXTERNAL(symbol))
@@ -243,7 +243,7 @@ static void set_symtab()
 {
     std::vector<asymbol*> kept;
     for (symbolS* symbol = symbol_rootP; symbol; symbol = symbol->sy_next) {
-        if (settle_symbol(symbol)) {
+        if (finish_symbol(symbol)) {
             symbol->written = true;
             kept.push_back(symbol->bsym);
         } else {
@@ -397,7 +397,7 @@ void write_object_file()
 
     relax_sections();
     for_sections(size_seg);
-    settle_broken_words();
+    finish_broken_words();
 
     for (symbolS* symbol = symbol_rootP; symbol; symbol = symbol->sy_next)
         resolve_symbol_value(symbol);

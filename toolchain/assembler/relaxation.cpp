@@ -54,7 +54,7 @@ static bool is_too_far(const broken_word* word, segT segment)
 }
 
 // Words with the same target share a jump.
-static void give_jumps(fragS* table, const std::vector<broken_word*>& words)
+static void assign_jumps(fragS* table, const std::vector<broken_word*>& words)
 {
     std::map<addressT, broken_word*> jumps;
     auto target = [](const broken_word* word) {
@@ -82,7 +82,7 @@ static int size_of_jump_table(fragS* table, segT segment)
             distant.push_back(word);
     });
     if (!distant.empty())
-        give_jumps(table, distant);
+        assign_jumps(table, distant);
     int jumps = 0;
     for_words_of(table, [&](broken_word* word) { jumps += word->added == 1; });
     return jumps ? md_short_jump_size + jumps * md_long_jump_size : 0;
@@ -279,7 +279,7 @@ void relax_sections()
     }
 }
 
-void check_settled_size(fragS* fragment)
+void check_final_size(fragS* fragment)
 {
     addressT end = fragment->fr_address + addressT(fragment->fr_fix);
     const char* file = fragment->fr_file;

@@ -7,7 +7,7 @@
 void relax_sections();
 
 // Reports an invalid size of a variable part.
-void check_settled_size(fragS* fragment);
+void check_final_size(fragS* fragment);
 
 inline fragS* first_fragment(segT segment)
 {

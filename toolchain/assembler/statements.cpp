@@ -93,7 +93,7 @@ static bool read_directive(const char* name, char after_name)
         s_ignore(0);
         return true;
     }
-    if (!(row->flags & stays_odd))
+    if (!(row->flags & may_be_odd))
         align_after_odd_bytes();
     *input_line_pointer = after_name;
     if (after_name == ' ' || after_name == '\t')

@@ -12,7 +12,7 @@
 struct sb;
 
 enum directive_flags : unsigned {
-    stays_odd = 1, // may start at an odd address in MRI mode
+    may_be_odd = 1, // may start at an odd address in MRI mode
     ends_source = 2,
 };
 

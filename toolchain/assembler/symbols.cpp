@@ -345,7 +345,7 @@ static void report_operation(const symbolS* symbol, std::initializer_list<const 
 }
 
 // Gives an expression symbol the section of its value.
-static void settle_section(symbolS* symbol, segT segment)
+static void set_value_section(symbolS* symbol, segT segment)
 {
     if (S_GET_SEGMENT(symbol) == expr_section || !S_IS_DEFINED(symbol))
         S_SET_SEGMENT(symbol, segment);
@@ -390,7 +390,7 @@ static bool resolve_reference(symbolS* symbol, const expressionS& value, offsetT
         return target->sy_resolved;
     }
     *result = wrapping_add(*result, S_GET_VALUE(target));
-    settle_section(symbol, S_GET_SEGMENT(target));
+    set_value_section(symbol, S_GET_SEGMENT(target));
     return target->sy_resolved;
 }
 
@@ -406,7 +406,7 @@ static bool resolve_unary(symbolS* symbol, const expressionS& value, offsetT* re
               : value.X_op == O_bit_not ? ~operand
                                         : !operand;
     *result = wrapping_add(*result, operand);
-    settle_section(symbol, absolute_section);
+    set_value_section(symbol, absolute_section);
     return part->sy_resolved;
 }
 
@@ -423,7 +423,7 @@ static bool resolve_binary(symbolS* symbol, const expressionS& value, offsetT* r
     if (!absolute && !distance)
         report_operation(symbol, {left, right});
     *result = wrapping_add(*result, operate(value.X_op, S_GET_VALUE(left), S_GET_VALUE(right)));
-    settle_section(symbol, absolute_section);
+    set_value_section(symbol, absolute_section);
     return left->sy_resolved && right->sy_resolved;
 }
 
@@ -477,7 +477,7 @@ static void resolve_one(symbolS* symbol)
     if (symbol->sy_resolving) {
         koda_bad("Symbol definition loop encountered at %s", S_GET_NAME(symbol));
         S_SET_VALUE(symbol, 0);
-        settle_section(symbol, absolute_section);
+        set_value_section(symbol, absolute_section);
         symbol->sy_resolved = true;
         return;
     }

@@ -79,7 +79,7 @@ static void record_needed()
 {
     for (const input_statement* entry : file_chain)
         if (is_elf(entry->the_bfd) && entry->the_bfd->flags & DYNAMIC && !entry->just_syms_flag &&
-            !is_left_out(entry->the_bfd) &&
+            !is_unneeded(entry->the_bfd) &&
             bfd_elf_add_dt_needed_tag(entry->the_bfd, &link_info) < 0)
             fatal("%P%F: failed to set dynamic section sizes: %E\n");
 }

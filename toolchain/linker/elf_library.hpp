@@ -49,7 +49,7 @@ inline bool is_elf(const bfd* file)
 }
 
 // Whether FILE is a shared library that nothing has needed so far: it is open, but not linked.
-inline bool is_left_out(bfd* file)
+inline bool is_unneeded(bfd* file)
 {
     return is_elf(file) && bfd_elf_get_dyn_lib_class(file) & DYN_AS_NEEDED;
 }

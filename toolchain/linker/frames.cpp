@@ -226,7 +226,7 @@ static byte_list written_contents(const asection* section)
 
 // The functions in .eh_frame, sorted by address. Empty if such a list could mislead the unwinder:
 // a record is damaged or not understood, or functions overlap.
-static std::vector<function_frame> frames_in_order(const asection* section)
+static std::vector<function_frame> sorted_frames(const asection* section)
 {
     byte_list bytes = written_contents(section);
     std::vector<function_frame> frames;
@@ -259,7 +259,7 @@ void write_exception_table()
     if (!table)
         return;
     std::vector<function_frame> frames =
-        frames_in_order(bfd_get_section_by_name(state.output_bfd, ".eh_frame"));
+        sorted_frames(bfd_get_section_by_name(state.output_bfd, ".eh_frame"));
     byte_list list(4 + frames.size() * 8);
     if (frames.empty() || count + list.size() > table->size)
         return;

@@ -277,7 +277,7 @@ void open_input_bfds(statement_list& list, bool force)
 }
 
 // Whether the input adds 64-bit code, which cannot run in a 32-bit program.
-static bool breaks_output(const input_statement* entry)
+static bool adds_64_bit_code(const input_statement* entry)
 {
     bool has_64_bits = bfd_get_mach(entry->the_bfd) & (bfd_mach_x86_64 | bfd_mach_x64_32);
     if (entry->just_syms_flag || !has_64_bits || !is_elf(state.output_bfd) ||
@@ -300,7 +300,7 @@ void lang_check()
         }
         einfo("%P: warning: %s architecture of input file `%B' is incompatible with %s output\n",
               bfd_printable_name(file), file, bfd_printable_name(output));
-        if (breaks_output(entry))
+        if (adds_64_bit_code(entry))
             config.make_executable = false;
     }
 }

@@ -25,7 +25,7 @@ static const char* name_of(const input_statement* entry)
 static bool is_linked(const char* needed)
 {
     for (const input_statement* entry : file_chain) {
-        if (is_left_out(entry->the_bfd))
+        if (is_unneeded(entry->the_bfd))
             continue;
         if (strcmp(entry->filename, needed) == 0 || strcmp(name_of(entry), needed) == 0)
             return true;
@@ -69,7 +69,7 @@ static bool try_needed(const bfd_link_needed_list* needed, const std::string& pa
     }
     struct stat found = stat_of(file);
     for (const input_statement* entry : file_chain) {
-        if (is_left_out(entry->the_bfd))
+        if (is_unneeded(entry->the_bfd))
             continue;
         struct stat known = stat_of(entry->the_bfd);
         if (known.st_dev == found.st_dev && known.st_ino == found.st_ino)

@@ -444,7 +444,7 @@ void rewrite_shared(int argc, char** argv)
             argv[n] = replacement;
 }
 
-void act_on(int code)
+void apply_option(int code)
 {
     if (code == 1) {
         lang_add_input_file(optarg, lang_input_file_is_file_enum);
@@ -482,7 +482,7 @@ void parse_args(int argc, char** argv)
         int code = getopt_long_only(argc, argv, letters.c_str(), names.data(), nullptr);
         if (code == -1)
             break;
-        act_on(code);
+        apply_option(code);
     }
     // What follows "--".
     for (; optind < argc; ++optind)

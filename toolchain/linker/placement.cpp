@@ -72,13 +72,13 @@ static void add_flags(output_section_statement* os, asection* section)
     if (first) {
         output->entsize = flags & mergeable ? section->entsize : 0;
     } else {
-        flagword unlike = (output->flags ^ flags) & (SEC_READONLY | mergeable);
-        if (output->entsize != section->entsize || unlike & mergeable) {
-            unlike |= mergeable;
+        flagword different = (output->flags ^ flags) & (SEC_READONLY | mergeable);
+        if (output->entsize != section->entsize || different & mergeable) {
+            different |= mergeable;
             output->entsize = 0;
         }
-        output->flags &= ~unlike;
-        flags &= ~unlike;
+        output->flags &= ~different;
+        flags &= ~different;
     }
     output->flags |= flags;
     if (first)

@@ -14,7 +14,7 @@ struct le {
 int string_count[sb_classes];
 static le* free_list[sb_classes];
 
-static le* take_block(int size_class)
+static le* allocate_block(int size_class)
 {
     if (size_class >= sb_classes) {
         fputs("Internal error: string too long\n", stderr);
@@ -33,7 +33,7 @@ static le* take_block(int size_class)
     return block;
 }
 
-static void give_block(le* block, int size_class)
+static void free_block(le* block, int size_class)
 {
     block->next = free_list[size_class];
     free_list[size_class] = block;
@@ -67,7 +67,7 @@ sb::~sb()
 void sb_build(sb& string, int size_class)
 {
     sb_kill(string);
-    string.item = take_block(size_class);
+    string.item = allocate_block(size_class);
     string.ptr = string.item->data;
     string.pot = size_class;
 }
@@ -80,7 +80,7 @@ void sb_new(sb& string)
 void sb_kill(sb& string)
 {
     if (string.item)
-        give_block(string.item, string.pot);
+        free_block(string.item, string.pot);
     string.item = nullptr;
     string.ptr = nullptr;
     string.len = 0;
@@ -100,9 +100,9 @@ static void sb_check(sb& string, size_t count)
     int size_class = string.pot + 1;
     while (need >= size_t(1) << size_class)
         ++size_class;
-    le* larger = take_block(size_class);
+    le* larger = allocate_block(size_class);
     memcpy(larger->data, string.ptr, string.len);
-    give_block(string.item, string.pot);
+    free_block(string.item, string.pot);
     string.item = larger;
     string.ptr = larger->data;
     string.pot = size_class;

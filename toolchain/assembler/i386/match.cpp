@@ -29,8 +29,8 @@ static bool sizes_agree(const uint32_t overlaps[], const uint32_t wanted[], int 
     uint32_t size_b = size_of(b);
     if (!size_a || !size_b)
         return true;
-    uint32_t shared_wish = sizes_wanted(a) & sizes_wanted(b);
-    return shared_wish ? (size_a & size_b & shared_wish) != 0 : (size_a & size_b) == 0;
+    uint32_t allowed = sizes_wanted(a) & sizes_wanted(b);
+    return allowed ? (size_a & size_b & allowed) != 0 : (size_a & size_b) == 0;
 }
 
 // If the opcode has a direction bit, also tries the reverse order, and stores the bit in *REVERSED.

@@ -34,8 +34,8 @@ static constexpr pseudo_typeS directives[] = {
     {"dfloat", float_cons, 'd'},
     {"tfloat", float_cons, 'x'},
     {"value", cons, 2},
-    {"noopt", s_ignore, 0, stays_odd},
-    {"optim", s_ignore, 0, stays_odd},
+    {"noopt", s_ignore, 0, may_be_odd},
+    {"optim", s_ignore, 0, may_be_odd},
     {"code16", set_16bit_code_flag, 1},
     {"code32", set_16bit_code_flag, 0},
 };

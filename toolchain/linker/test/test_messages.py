@@ -204,13 +204,13 @@ class Messages(Project):
         self.compile(a=".globl _start\n_start: nop")
         # Its relocations would look damaged if they were read as those of an i386 object.
         names = "".join(".globl f%d\nf%d: .byte 0\n" % (n, n) for n in range(100))
-        told = "tether: warning: %s architecture of input file `b.o' is incompatible with i386 output\n"
+        warning = "tether: warning: %s architecture of input file `b.o' is incompatible with i386 output\n"
         self.compile("-m64", b=".data\n" + names + ".quad f98, f99")
-        self.link("a.o", "b.o", messages=told % "i386:x86-64")
+        self.link("a.o", "b.o", messages=warning % "i386:x86-64")
         self.compile("-Wa,-march=iamcu", b="nop")
-        self.link("a.o", "b.o", messages=told % "iamcu")
+        self.link("a.o", "b.o", messages=warning % "iamcu")
         self.compile("-m64", b="nop\n.data\n" + names + ".quad f98, f99")
-        self.assertEqual(self.tether("a.o", "b.o", "-o", "program")[::2], (1, told % "i386:x86-64"))
+        self.assertEqual(self.tether("a.o", "b.o", "-o", "program")[::2], (1, warning % "i386:x86-64"))
 
 
 HELP = """
