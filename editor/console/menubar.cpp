@@ -89,10 +89,8 @@ void register_variables_menubar()
 void register_specifier_variables_menubar()
 {
     define_forwarded_variables(menubar_specifiers);
-    menubar_visible_p = make_specifier(shared.boolean);
-    set_specifier_fallback(menubar_visible_p, list_of_one(cons(nil, t)));
-    register_specifier_cache_slots(
-        menubar_visible_p,
+    menubar_visible_p = make_cached_specifier(
+        shared.boolean, t,
         {window_value::menubar_visible_p,
          [](Lisp_Object, window*, Lisp_Object) { mark_changed_everywhere(change_kind::menubar); },
          frame_value::menubar_visible_p,

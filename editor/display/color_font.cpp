@@ -284,25 +284,9 @@ static Lisp_Object font_instance_name(Lisp_Object x)
     return font_argument(x)->instance_name;
 }
 
-// (font-instance-ascent FONT-INSTANCE)
-// Return how far the characters of FONT-INSTANCE reach above the baseline, in pixels.
-static Lisp_Object font_instance_ascent(Lisp_Object x)
+template <uint16_t font_instance::*size> static Lisp_Object font_size(Lisp_Object x)
 {
-    return box_int(font_argument(x)->ascent_px);
-}
-
-// (font-instance-descent FONT-INSTANCE)
-// Return how far the characters of FONT-INSTANCE reach below the baseline, in pixels.
-static Lisp_Object font_instance_descent(Lisp_Object x)
-{
-    return box_int(font_argument(x)->descent_px);
-}
-
-// (font-instance-width FONT-INSTANCE)
-// Return the width in pixels of a typical character of FONT-INSTANCE.
-static Lisp_Object font_instance_width(Lisp_Object x)
-{
-    return box_int(font_argument(x)->width_px);
+    return box_int(font_argument(x)->*size);
 }
 
 // (font-instance-proportional-p FONT-INSTANCE)
@@ -472,45 +456,17 @@ static constinit specifier_type_methods color_type{
     .specifier_type_extra_data_size = owner_data_size,
     .specifier_type_validate = validate_color,
     .specifier_type_instantiate = instantiate_color,
-    .specifier_type_after_change = tell_specifier_owner},
+    .specifier_type_after_change = notify_specifier_owner},
     font_type{.specifier_type_name = "font",
               .specifier_type_extra_data_size = owner_data_size,
               .specifier_type_validate = validate_font,
               .specifier_type_instantiate = instantiate_font,
-              .specifier_type_after_change = tell_specifier_owner},
+              .specifier_type_after_change = notify_specifier_owner},
     face_boolean_type{.specifier_type_name = "face-boolean",
                       .specifier_type_extra_data_size = owner_data_size,
                       .specifier_type_validate = validate_face_boolean,
                       .specifier_type_instantiate = instantiate_face_boolean,
-                      .specifier_type_after_change = tell_specifier_owner};
-
-// (color-specifier-p OBJECT)
-// Return t if OBJECT is a specifier whose values are colours.
-// An instantiator is a colour name, a colour instance, [] for the default
-// colour of a terminal, or [FACE] or [FACE PROPERTY] for the colour of a face,
-// where PROPERTY is `foreground' or `background'.
-static Lisp_Object color_specifier_p(Lisp_Object object)
-{
-    return box_bool(is_specifier_of_type(object, color_type));
-}
-
-// (font-specifier-p OBJECT)
-// Return t if OBJECT is a specifier whose values are fonts.
-// An instantiator is a font name, a font instance, or [FACE] for the font of
-// a face.
-static Lisp_Object font_specifier_p(Lisp_Object object)
-{
-    return box_bool(is_specifier_of_type(object, font_type));
-}
-
-// (face-boolean-specifier-p OBJECT)
-// Return t if OBJECT is a specifier for an on-off attribute of faces, such as `underline'.
-// An instantiator is t, nil, or [FACE], [FACE ATTRIBUTE] or [FACE ATTRIBUTE
-// NEGATE] for the value in another face; a non-nil NEGATE inverts it.
-static Lisp_Object face_boolean_specifier_p(Lisp_Object object)
-{
-    return box_bool(is_specifier_of_type(object, face_boolean_type));
-}
+                      .specifier_type_after_change = notify_specifier_owner};
 
 // ---- Start-up
 
@@ -523,16 +479,35 @@ constinit primitive object_primitives[] = {
     {"make-font-instance", make_font, required(1)},
     {"font-instance-p", font_instance_p},
     {"font-instance-name", font_instance_name},
-    {"font-instance-ascent", font_instance_ascent},
-    {"font-instance-descent", font_instance_descent},
-    {"font-instance-width", font_instance_width},
+    // (font-instance-ascent FONT-INSTANCE)
+    // Return how far the characters of FONT-INSTANCE reach above the baseline, in pixels.
+    {"font-instance-ascent", font_size<&font_instance::ascent_px>},
+    // (font-instance-descent FONT-INSTANCE)
+    // Return how far the characters of FONT-INSTANCE reach below the baseline, in pixels.
+    {"font-instance-descent", font_size<&font_instance::descent_px>},
+    // (font-instance-width FONT-INSTANCE)
+    // Return the width in pixels of a typical character of FONT-INSTANCE.
+    {"font-instance-width", font_size<&font_instance::width_px>},
     {"font-instance-proportional-p", font_instance_proportional_p},
     {"font-instance-truename", font_instance_truename},
     {"font-instance-properties", font_instance_properties},
     {"list-fonts", list_fonts, required(1)},
-    {"color-specifier-p", color_specifier_p},
-    {"font-specifier-p", font_specifier_p},
-    {"face-boolean-specifier-p", face_boolean_specifier_p},
+    // (color-specifier-p OBJECT)
+    // Return t if OBJECT is a specifier whose values are colours.
+    // An instantiator is a colour name, a colour instance, [] for the default
+    // colour of a terminal, or [FACE] or [FACE PROPERTY] for the colour of a face,
+    // where PROPERTY is `foreground' or `background'.
+    {"color-specifier-p", specifier_of_type_p<color_type>},
+    // (font-specifier-p OBJECT)
+    // Return t if OBJECT is a specifier whose values are fonts.
+    // An instantiator is a font name, a font instance, or [FACE] for the font of
+    // a face.
+    {"font-specifier-p", specifier_of_type_p<font_type>},
+    // (face-boolean-specifier-p OBJECT)
+    // Return t if OBJECT is a specifier for an on-off attribute of faces, such as `underline'.
+    // An instantiator is t, nil, or [FACE], [FACE ATTRIBUTE] or [FACE ATTRIBUTE
+    // NEGATE] for the value in another face; a non-nil NEGATE inverts it.
+    {"face-boolean-specifier-p", specifier_of_type_p<face_boolean_type>},
 };
 
 void register_symbols_objects()

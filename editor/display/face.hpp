@@ -53,18 +53,16 @@ enum face_attribute : uint8_t {
 struct face_cache_element {
     Lisp_Object cached_face; // the unbound marker for merged faces
     Lisp_Object fg_color, bg_color, font_inst, display_table_instance, bg_pixmap_instance;
-    Dynarr<int> merged_indices;    // of the merged elements, highest priority first
-    uint16_t specified_bits;       // property_bit of each property that the face itself specifies
-    uint8_t attribute_bits;        // bits of face_attribute
-    bool is_changed;               // since the window was last drawn
-    bool is_updated, font_current; // in this pass of redisplay
+    Dynarr<int> merged_indices; // of the merged elements, highest priority first
+    uint16_t specified_bits;    // property_bit of each property that the face itself specifies
+    uint8_t attribute_bits;     // bits of face_attribute
+    bool changed;               // since the window was last drawn
+    bool updated, font_current; // in this pass of redisplay
 
     bool has(face_attribute attribute) const { return attribute_bits & attribute; }
     // For window systems. A terminal exchanges the colours itself.
     Lisp_Object foreground() const { return has(attribute_reverse) ? bg_color : fg_color; }
     Lisp_Object background() const { return has(attribute_reverse) ? fg_color : bg_color; }
-    bool changed() const { return is_changed; }
-    bool updated() const { return is_updated; }
 };
 using face_cache = Dynarr<face_cache_element>;
 

@@ -57,7 +57,7 @@ static void refresh_font(face_cache_element& e, window* w)
         return;
     Lisp_Object font = find_font(e, w);
     if (e.font_inst != unbound_marker && e.font_inst != font)
-        e.is_changed = true;
+        e.changed = true;
     e.font_inst = font;
     e.font_current = true;
 }
@@ -87,11 +87,11 @@ static void refresh_property(face_cache_element& e, window* w, face_property pro
     if (is_boolean_property(property)) {
         uint8_t bit = attribute_of(property);
         uint8_t attributes = value == t ? e.attribute_bits | bit : e.attribute_bits & ~bit;
-        e.is_changed |= attributes != e.attribute_bits;
+        e.changed |= attributes != e.attribute_bits;
         e.attribute_bits = attributes;
     } else {
         Lisp_Object& place = e.*value_places[int(property)];
-        e.is_changed |= value != place;
+        e.changed |= value != place;
         place = value;
         specified |= e.cached_face == default_face_object;
     }
@@ -102,7 +102,7 @@ static void refresh_property(face_cache_element& e, window* w, face_property pro
 static void refresh_element(face_cache_element& e, window* w, Lisp_Object face)
 {
     if (e.cached_face == face && !(as<::face>(face)->face_flags & 1)) {
-        e.is_updated = true;
+        e.updated = true;
         return;
     }
     e.cached_face = face;
@@ -112,7 +112,7 @@ static void refresh_element(face_cache_element& e, window* w, Lisp_Object face)
         if (face_property(i) != face_property::font)
             refresh_property(e, w, face_property(i));
     refresh_font(e, w);
-    e.is_updated = true;
+    e.updated = true;
 }
 
 int face_cache_index_for_face(window* w, Lisp_Object face)
@@ -125,7 +125,7 @@ int face_cache_index_for_face(window* w, Lisp_Object face)
     int index = 0;
     while (index < cache.cur && cache[index].cached_face != face)
         ++index;
-    if (index < cache.cur && cache[index].is_updated)
+    if (index < cache.cur && cache[index].updated)
         return index;
     bool known = index < cache.cur;
     face_cache_element e = known ? cache[index] : new_element();
@@ -176,7 +176,7 @@ static int merged_element_index(window* w, const Dynarr<int>& indices)
     for (int index : indices)
         merge_element(e, cache[index]);
     merge_element(e, cache[default_face_index]);
-    e.is_changed = e.is_updated = true;
+    e.changed = e.updated = true;
     cache.append(e);
     return cache.cur - 1;
 }
@@ -229,13 +229,13 @@ void reset_face_cache(window* w)
 void mark_face_cache_not_updated(window* w)
 {
     for (face_cache_element& e : *w->face_cache)
-        e.is_updated = e.font_current = false;
+        e.updated = e.font_current = false;
 }
 
 void mark_face_cache_clean(window* w)
 {
     for (face_cache_element& e : *w->face_cache)
-        e.is_changed = false;
+        e.changed = false;
 }
 
 void mark_face_cache(face_cache* cache, mark_function mark)

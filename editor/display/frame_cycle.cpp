@@ -16,7 +16,7 @@ static constinit struct {
 
 enum frame_state {
     is_visible = 1,
-    is_not_visible = 2,
+    is_not_visible = 2, // iconified or invisible
     is_iconic = 4,
     is_invisible = 8,
     any_state = 15

@@ -21,7 +21,7 @@ static constinit struct {
         face_property_instance{"face-property-instance"}, glyphp{"glyphp"};
 } symbols;
 
-static Lisp_Object property_behind_aliases(Lisp_Object property)
+static Lisp_Object resolve_alias(Lisp_Object property)
 {
     for (;;) {
         Lisp_Object alias =
@@ -92,10 +92,10 @@ static void set_property(frame* f, Lisp_Object property, Lisp_Object value)
     } else if (property == symbols.buffer_predicate) {
         f->buffer_pred = value;
     } else if (names_face_property(property)) {
-        Lisp_Object face_and_property = property;
-        check_symbol(as_vector(property).contents[1]);
-        call_lisp(symbols.set_face_property, get_face(as_vector(face_and_property).contents[0]),
-                  as_vector(property).contents[1], value, frame);
+        const lisp_vector& pair = as_vector(property);
+        check_symbol(pair.contents[1]);
+        call_lisp(symbols.set_face_property, get_face(pair.contents[0]), pair.contents[1], value,
+                  frame);
     } else {
         if (names_specifier(property))
             call_lisp(symbols.set_specifier, symbol_value(property), value, frame);
@@ -122,7 +122,7 @@ Lisp_Object set_frame_properties(Lisp_Object frame, Lisp_Object plist)
     check_valid_plist(plist);
     plist = canonicalize_lax_plist(copy_sequence(plist), nil);
     for (Lisp_Object pair = plist; pair != nil; pair = cdr(cdr(pair)))
-        set_property(f, property_behind_aliases(car(pair)), car(cdr(pair)));
+        set_property(f, resolve_alias(car(pair)), car(cdr(pair)));
     if (f->type_ops->frame_set_properties_op)
         f->type_ops->frame_set_properties_op(f, plist);
 
@@ -130,7 +130,7 @@ Lisp_Object set_frame_properties(Lisp_Object frame, Lisp_Object plist)
     while (*link != nil) {
         check_cons(cdr(*link));
         Lisp_Object& rest = cdr_of(cdr_of(*link));
-        car_of(*link) = property_behind_aliases(car_of(*link));
+        car_of(*link) = resolve_alias(car_of(*link));
         if (is_internal(f, car_of(*link)))
             *link = rest;
         else
@@ -165,7 +165,7 @@ static Lisp_Object frame_property(Lisp_Object frame, Lisp_Object property,
 {
     ::frame* f = resolve_frame_arg(frame);
     frame = to_lisp(f);
-    property = property_behind_aliases(property);
+    property = resolve_alias(property);
     if (property == shared.name)
         return f->frame_name;
     if (property == shared.height)

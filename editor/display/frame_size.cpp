@@ -45,7 +45,7 @@ struct frame_metrics {
 
 // ---- Changing the size
 
-// The last window's toolbars may be smaller or larger than the room that the frame reserves for
+// The toolbars that are shown may be smaller or larger than the room that the frame reserves for
 // them. The text gets the difference.
 static int unused_toolbar_size(frame* f, toolbar_position side)
 {

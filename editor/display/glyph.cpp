@@ -77,14 +77,7 @@ constinit specifier_type_methods image_specifier_type{
     .specifier_type_validate = validate_image_instantiator,
     .specifier_type_instantiate = image_specifier_instantiate,
     .specifier_type_going_to_add = going_to_add_image,
-    .specifier_type_after_change = tell_specifier_owner};
-
-// (image-specifier-p OBJECT)
-// Return t if OBJECT is a specifier whose values are images.
-static Lisp_Object image_specifier_p(Lisp_Object object)
-{
-    return box_bool(is_specifier_of_type(object, image_specifier_type));
-}
+    .specifier_type_after_change = notify_specifier_owner};
 
 // ---- The record type
 
@@ -207,13 +200,6 @@ static int allowed_image_types(glyph_kind kind)
     return mask;
 }
 
-static Lisp_Object new_property_specifier(Lisp_Object type, Lisp_Object fallback)
-{
-    Lisp_Object specifier = make_specifier(type);
-    set_specifier_fallback(specifier, list_of_one(cons(nil, fallback)));
-    return specifier;
-}
-
 Lisp_Object new_glyph(glyph_kind kind,
                       void (*change_callback)(Lisp_Object glyph, Lisp_Object property,
                                               Lisp_Object locale))
@@ -224,10 +210,11 @@ Lisp_Object new_glyph(glyph_kind kind,
     g->image_specifier = g->contrib_p_specifier = g->baseline_specifier = nil;
     Lisp_Object made = to_lisp(g);
     gc_protect guard(made);
-    g->image_specifier = new_property_specifier(shared.image, new_vector_filled(1, shared.nothing));
+    g->image_specifier =
+        make_specifier_with_fallback(shared.image, new_vector_filled(1, shared.nothing));
     as<specifier>(g->image_specifier)->type_data[allowed_mask] = box_int(allowed_image_types(kind));
-    g->contrib_p_specifier = new_property_specifier(shared.boolean, t);
-    g->baseline_specifier = new_property_specifier(shared.generic, nil);
+    g->contrib_p_specifier = make_specifier_with_fallback(shared.boolean, t);
+    g->baseline_specifier = make_specifier_with_fallback(shared.generic, nil);
     g->change_callback = change_callback;
     set_specifier_owner(g->image_specifier, made, shared.image);
     set_specifier_owner(g->contrib_p_specifier, made, symbols.contrib_p);
@@ -342,53 +329,38 @@ bool glyph_contrib_p_instance(Lisp_Object x, Lisp_Object domain)
 
 // ---- Sizes
 
-// (glyph-width GLYPH &optional WINDOW)
-// Return the width of GLYPH in WINDOW, by default the selected one, in pixels.
-static Lisp_Object glyph_width(Lisp_Object x, Lisp_Object window)
+template <int (*size)(Lisp_Object glyph, int face_index, Lisp_Object window)>
+static Lisp_Object glyph_size(Lisp_Object x, Lisp_Object window)
 {
-    return box_int(glyph_pixel_width(glyph_argument(x), default_face_index,
-                                     to_lisp(resolve_window_or_selected(window))));
-}
-
-// (glyph-ascent GLYPH &optional WINDOW)
-// Return how far GLYPH reaches above the baseline in WINDOW, in pixels.
-// WINDOW is by default the selected one.
-static Lisp_Object glyph_ascent(Lisp_Object x, Lisp_Object window)
-{
-    return box_int(glyph_pixel_ascent(glyph_argument(x), default_face_index,
-                                      to_lisp(resolve_window_or_selected(window))));
-}
-
-// (glyph-descent GLYPH &optional WINDOW)
-// Return how far GLYPH reaches below the baseline in WINDOW, in pixels.
-// WINDOW is by default the selected one.
-static Lisp_Object glyph_descent(Lisp_Object x, Lisp_Object window)
-{
-    return box_int(glyph_pixel_descent(glyph_argument(x), default_face_index,
-                                       to_lisp(resolve_window_or_selected(window))));
-}
-
-// (glyph-height GLYPH &optional WINDOW)
-// Return the height of GLYPH in WINDOW, by default the selected one, in pixels.
-static Lisp_Object glyph_height(Lisp_Object x, Lisp_Object window)
-{
-    return box_int(glyph_pixel_height(glyph_argument(x), default_face_index,
-                                      to_lisp(resolve_window_or_selected(window))));
+    return box_int(
+        size(glyph_argument(x), default_face_index, to_lisp(resolve_window_or_selected(window))));
 }
 
 // ---- Start-up
 
 constinit primitive glyph_primitives[] = {
-    {"image-specifier-p", image_specifier_p},
+    // (image-specifier-p OBJECT)
+    // Return t if OBJECT is a specifier whose values are images.
+    {"image-specifier-p", specifier_of_type_p<image_specifier_type>},
     {"glyphp", glyphp},
     {"glyph-type", glyph_type},
     {"valid-glyph-type-p", valid_glyph_type_p},
     {"glyph-type-list", glyph_type_list},
     {"make-glyph-internal", make_glyph_internal, required(0)},
-    {"glyph-width", glyph_width, required(1)},
-    {"glyph-ascent", glyph_ascent, required(1)},
-    {"glyph-descent", glyph_descent, required(1)},
-    {"glyph-height", glyph_height, required(1)},
+    // (glyph-width GLYPH &optional WINDOW)
+    // Return the width of GLYPH in WINDOW, by default the selected one, in pixels.
+    {"glyph-width", glyph_size<glyph_pixel_width>, required(1)},
+    // (glyph-ascent GLYPH &optional WINDOW)
+    // Return how far GLYPH reaches above the baseline in WINDOW, in pixels.
+    // WINDOW is by default the selected one.
+    {"glyph-ascent", glyph_size<glyph_pixel_ascent>, required(1)},
+    // (glyph-descent GLYPH &optional WINDOW)
+    // Return how far GLYPH reaches below the baseline in WINDOW, in pixels.
+    // WINDOW is by default the selected one.
+    {"glyph-descent", glyph_size<glyph_pixel_descent>, required(1)},
+    // (glyph-height GLYPH &optional WINDOW)
+    // Return the height of GLYPH in WINDOW, by default the selected one, in pixels.
+    {"glyph-height", glyph_size<glyph_pixel_height>, required(1)},
 };
 
 void register_symbols_glyphs()
@@ -450,11 +422,9 @@ void register_variables_glyphs()
 
 void register_late_variables_glyphs()
 {
-    current_display_table = new_property_specifier(shared.generic, nil);
+    current_display_table = make_cached_specifier(
+        shared.generic, nil, {window_value::current_display_table, window_cached_spec_changed});
     define_forwarded_variables(display_table_variables);
-    register_specifier_cache_slots(current_display_table,
-                                   {window_value::current_display_table, window_cached_spec_changed,
-                                    frame_value::none, nullptr});
 }
 
 void late_setup_glyphs()

@@ -319,12 +319,6 @@ static int gives_bitmap()
     return type_mask(image_type::mono_pixmap);
 }
 
-// Never called: inheritance is handled before an image is made.
-static void instantiate_inherit(Lisp_Object, Lisp_Object, Lisp_Object, Lisp_Object, int)
-{
-    lisp_assert(!"an image");
-}
-
 static constinit image_format_keyword inherit_keywords[] = {{":face", check_face_value}};
 static constinit image_instantiator_format_methods inherit_format{
     .image_format_symbol = "inherit",
@@ -332,8 +326,7 @@ static constinit image_instantiator_format_methods inherit_format{
     .keyword_count = 1,
     .image_format_validate = validate_inherit,
     .image_format_normalize = normalize_inherit,
-    .image_format_possible_dest_types = gives_bitmap,
-    .image_format_instantiate = instantiate_inherit};
+    .image_format_possible_dest_types = gives_bitmap};
 
 // ---- `string' and `formatted-string'
 

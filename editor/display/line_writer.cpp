@@ -326,16 +326,16 @@ static int add_item(line_writer& s, const pending_items& items, int first)
     lisp_assert(!"a pending item");
 }
 
-// Add the items of one character. Only the first can carry the cursor.
-static bool add_items(line_writer& s, const pending_items& items)
+// Add ITEMS until the line is full, and return how many were added. Only the first rune of a
+// character can carry the cursor.
+static int add_items(line_writer& s, const pending_items& items, bool within_character)
 {
+    s.within_character = within_character;
     int i = 0, added = 1;
     for (; i < items.cur && (added = add_item(s, items, i)) > 0; i += added)
         s.within_character = true;
     s.within_character = false;
-    if (i > 0 && i < items.cur)
-        s.pending->append(items.data + i, items.cur - i);
-    return i == items.cur;
+    return i;
 }
 
 bool add_display_table_entry(line_writer& s, Lisp_Object entry)
@@ -343,18 +343,17 @@ bool add_display_table_entry(line_writer& s, Lisp_Object entry)
     static constinit pending_items items{};
     items.clear();
     collect_items(entry, items);
-    return add_items(s, items);
+    int added = add_items(s, items, false);
+    if (added > 0)
+        s.pending->append(items.data + added, items.cur - added);
+    return added == items.cur;
 }
 
 bool add_pending_items(line_writer& s, const pending_items& items)
 {
-    s.within_character = items[0].kind != pending_item::tab;
-    int i = 0, added = 1;
-    for (; i < items.cur && (added = add_item(s, items, i)) > 0; i += added)
-        ;
-    s.within_character = false;
-    s.pending->append(items.data + i, items.cur - i);
-    return i == items.cur;
+    int added = add_items(s, items, items[0].kind != pending_item::tab);
+    s.pending->append(items.data + added, items.cur - added);
+    return added == items.cur;
 }
 
 // ---- Height

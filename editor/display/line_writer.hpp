@@ -19,7 +19,7 @@ struct font_measures {
 };
 font_measures measure_face(window* w, int face_index);
 
-enum class cursor_search { ended, by_position, next_rune };
+enum class cursor_search { ended, by_position, next_rune }; // next_rune: it gets the cursor
 
 struct line_writer {
     window* w;

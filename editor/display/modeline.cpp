@@ -245,10 +245,7 @@ static void update_modeline_string(buffer* b, const modeline_writer& m)
                 detach_extent(as<extent>(copy));
         };
         hashtable_map_c(detach, b->modeline_extent_cache, nullptr);
-        if (string.size < m.length)
-            resize_string_data(string, string.size, m.length - string.size);
-        else
-            resize_string_data(string, m.length, m.length - string.size);
+        resize_string_data(string, std::min(string.size, m.length), m.length - string.size);
     }
     text_of(*m.s.runes).copy(string.data, size_t(string.size));
     hashtable_map_c(detach_if_not_shown, b->modeline_extent_cache, nullptr);

@@ -38,7 +38,7 @@ static constinit struct {
     int position, line;
 } known_line{};
 
-static bool only_changed_behind(const buffer* b, int position)
+static bool only_changed_after(const buffer* b, int position)
 {
     return b->unchanged_at_start >= position - 1;
 }
@@ -47,7 +47,7 @@ static bool is_known_line_good(const buffer* b)
 {
     return known_line.buffer_uid == b->uid && known_line.accessible_start == b->begv_char &&
            (known_line.modify_count == b->text->modify_count ||
-            only_changed_behind(b, known_line.position));
+            only_changed_after(b, known_line.position));
 }
 
 void keep_known_line_number(const buffer* b)

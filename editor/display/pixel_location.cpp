@@ -43,16 +43,16 @@ static bool is_up_to_date(const window* w)
 }
 
 // Return the current position of the character drawn as POSITION; 0: W shows another buffer.
-static int position_by_now(const window* w, int position)
+static int current_position(const window* w, int position)
 {
     if (!shows_drawn_buffer(w))
         return w->is_minibuffer() ? position : 0; // a message hides the question
     const buffer* b = as<buffer>(w->shown_buffer);
     if (position == 0 || is_up_to_date(w) || b->unchanged_at_start < 0)
         return position;
-    int behind = w->seen_text_end - position, end = b->text->end_char;
-    return behind <= b->unchanged_at_end ? end - behind
-                                         : std::min(position, end - b->unchanged_at_end);
+    int from_end = w->seen_text_end - position, end = b->text->end_char;
+    return from_end <= b->unchanged_at_end ? end - from_end
+                                           : std::min(position, end - b->unchanged_at_end);
 }
 
 // ---- The last result is cached, because the mouse moves over many pixels of the same character
@@ -116,7 +116,7 @@ static int toolbar_size(const frame* f, toolbar_position side)
 // Classify PIXEL in one direction. The windows take the pixels from START to END; borders and
 // toolbars are between them and the edges of the frame.
 static location_code classify(int pixel, int start, int end, int size, int toolbar_before,
-                              int toolbar_behind, pixel_range* range)
+                              int toolbar_after, pixel_range* range)
 {
     auto is_within = [&](int from, int to) {
         if (pixel < from || pixel >= to)
@@ -126,9 +126,9 @@ static location_code classify(int pixel, int start, int end, int size, int toolb
     };
     if (pixel < 0 || pixel >= size)
         return location_code::outside;
-    if (is_within(0, toolbar_before) || is_within(size - toolbar_behind, size))
+    if (is_within(0, toolbar_before) || is_within(size - toolbar_after, size))
         return location_code::toolbar;
-    if (is_within(toolbar_before, start) || is_within(end, size - toolbar_behind))
+    if (is_within(toolbar_before, start) || is_within(end, size - toolbar_after))
         return location_code::border;
     *range = {start, end};
     return location_code::nothing;
@@ -234,8 +234,8 @@ static int position_of(const screen_cell& cell)
 }
 
 // Return the position of the next character after a glyph, or else of the line's last one.
-static int position_behind_glyphs(const window* w, const screen_line& line,
-                                  const Dynarr<screen_cell>& runes, int rune)
+static int position_after_glyphs(const window* w, const screen_line& line,
+                                 const Dynarr<screen_cell>& runes, int rune)
 {
     for (int i = rune + 1; i < runes.cur; ++i)
         if (runes[i].kind != rune_kind::glyph)
@@ -256,12 +256,12 @@ static void locate_in_text(lookup& l, const screen_line& line, int row)
     if (runes.cur == 0)
         return;
     int rune = rune_at(runes, l.x);
-    bool is_behind = rune < 0;
-    if (is_behind)
+    bool is_outside = rune < 0;
+    if (is_outside)
         rune = l.x < runes[0].x_pixel ? 0 : runes.cur - 1;
     const screen_cell& cell = runes[rune];
     int end = cell.x_pixel + cell.pixel_width;
-    l.columns.narrow(is_behind && l.x >= end ? end : cell.x_pixel, is_behind ? INT_MAX : end);
+    l.columns.narrow(is_outside && l.x >= end ? end : cell.x_pixel, is_outside ? INT_MAX : end);
     found.column = rune;
 
     if (line.is_modeline) {
@@ -273,12 +273,12 @@ static void locate_in_text(lookup& l, const screen_line& line, int row)
     found.position = found.closest_position = position_of(cell);
     bool glyphs_follow = false;
     if (cell.kind == rune_kind::glyph) {
-        found.closest_position = position_behind_glyphs(found.over, line, runes, rune);
+        found.closest_position = position_after_glyphs(found.over, line, runes, rune);
         glyphs_follow =
             std::all_of(runes.data + rune, runes.data + runes.cur,
                         [](const auto& later) { return later.kind == rune_kind::glyph; });
     }
-    if (is_behind || is_newline(cell))
+    if (is_outside || is_newline(cell))
         return;
     take_glyph(found, cell);
     take_place_in_object(l, line, cell);
@@ -336,8 +336,8 @@ static void locate_in_window(lookup& l, window* w)
             l.columns.narrow(line.edges.left_in, line.edges.right_in);
             locate_in_text(l, line, i - has_modeline);
         }
-        l.found.position = position_by_now(w, l.found.position);
-        l.found.closest_position = position_by_now(w, l.found.closest_position);
+        l.found.position = current_position(w, l.found.position);
+        l.found.closest_position = current_position(w, l.found.closest_position);
         return;
     }
     locate_below_lines(l, w, lines.cur - has_modeline, bottom);

@@ -450,8 +450,8 @@ static void check_end_trigger(window* w)
     run_hook_args_in_buffer(as<buffer>(w->shown_buffer), 3, arguments, hook_mode::all);
 }
 
-// The hook may delete the following windows, or change the text; that is drawn the next time.
-static void tell_of_scrolling(window* w)
+// The functions may delete the following windows. Text that they change is drawn the next time.
+static void run_scroll_functions(window* w)
 {
     if (!w->flags.scrolled || !w->live())
         return;
@@ -460,7 +460,7 @@ static void tell_of_scrolling(window* w)
                          marker_position(w->start_marks[CURRENT_LINES]));
 }
 
-static void tell_of_sizes(frame* f)
+static void run_size_change_functions(frame* f)
 {
     bool changed = false;
     for_each_window(f, [&changed](window* w) {
@@ -511,8 +511,8 @@ bool refresh_frame_display(frame* f, bool check_preemption)
     refresh_frame_menubar(f);
     output_frame_toolbars(f);
     draw_frame(f);
-    tell_of_sizes(f);
-    for_each_window(f, tell_of_scrolling);
+    run_size_change_functions(f);
+    for_each_window(f, run_scroll_functions);
     for_each_window(f, check_end_trigger);
     return false;
 }
@@ -521,8 +521,7 @@ bool refresh_frame_display(frame* f, bool check_preemption)
 
 static bool refresh_changed_frame(frame* f, bool check_preemption)
 {
-    if (f->changes & change_bits(change_kind::icon, change_kind::windows))
-        refresh_frame_icon(f);
+    refresh_frame_icon(f);
     return f->visibility > 0 && ((f->changes & ~change_bits(change_kind::icon)) || f->clear) &&
            refresh_frame_display(f, check_preemption);
 }

@@ -89,7 +89,7 @@ void refresh_line_start_cache_range(window* w, int from, int to, bool from_desir
 // Return the index of the entry with POSITION in the window's cache of line starts, or -1. The
 // cache then has CONTEXT more entries on each side, where the buffer has that many lines.
 int line_start_cache_index(window* w, int position, int context);
-bool line_start_cache_visible(window* w, int start, int position);
+bool line_start_cache_visible(window* w, int start, int position); // if the window starts at START
 int vertical_motion_by_lines(window* w, int start); // the last line shown from START on
 int window_end_from_cache(window* w, int start);    // the end of that line
 // Return the window start that puts the line with POINT just above the pixel row.

@@ -74,7 +74,7 @@ static bool is_drawn_alike(const line_output& out, const screen_cell& shown,
 {
     bool has_cursor = &wanted == out.wanted_under_cursor;
     return same_rune(shown, wanted) && (&shown == out.shown_under_cursor) == has_cursor &&
-           !(out.changed_faces && out.changed_faces[wanted.face_index].changed());
+           !(out.changed_faces && out.changed_faces[wanted.face_index].changed);
 }
 
 namespace {
@@ -98,7 +98,7 @@ static pixel_span seen_text(const screen_line& line)
 static const face_cache_element* faces_if_any_changed(const window* w)
 {
     for (const face_cache_element& face : *w->face_cache)
-        if (face.changed())
+        if (face.changed)
             return w->face_cache->data;
     return nullptr;
 }
@@ -106,7 +106,7 @@ static const face_cache_element* faces_if_any_changed(const window* w)
 // A buffer can have its own background. In batch mode the face cache is empty.
 static bool has_new_background(window* w)
 {
-    return w->face_cache->cur > 0 && (*w->face_cache)[default_face_index].changed();
+    return w->face_cache->cur > 0 && (*w->face_cache)[default_face_index].changed;
 }
 
 static bool same_edges(const line_edges& a, const line_edges& b)
@@ -152,7 +152,7 @@ static cursor_area cursor_area_of(window* w, const screen_line& line)
 }
 
 // Whether a terminal already shows the blank at the end of a line, because the old line was
-// shorter. It is not written again, or the terminal's mouse would copy it with the text.
+// shorter. If it were written again, the terminal's mouse would copy it with the text.
 static bool is_blank_already(const line_output& out, const screen_block& shown,
                              const screen_cell& last)
 {
@@ -290,8 +290,8 @@ static bool output_text_line(const line_output& out, int start, int end, bool fo
 // Clear the strips of the frame on both sides of the line.
 static void clear_borders(const line_output& out)
 {
-    int before = out.f->border_px, behind = space_right_of_windows(out.f);
-    if (before == 0 && behind == 0)
+    int left = out.f->border_px, right = space_right_of_windows(out.f);
+    if (left == 0 && right == 0)
         return;
     const screen_line& line = *out.wanted;
     int top = line.baseline_y - line.line_ascent;
@@ -303,11 +303,11 @@ static void clear_borders(const line_output& out)
     }
     Lisp_Object window = to_lisp(out.w);
     if (window_touches_left_edge(out.w))
-        out.ops->clear_region_op(window, default_face_index, out.w->left_px - before, top, before,
+        out.ops->clear_region_op(window, default_face_index, out.w->left_px - left, top, left,
                                  height);
     if (window_touches_right_edge(out.w))
         out.ops->clear_region_op(window, default_face_index, out.w->left_px + out.w->width_px, top,
-                                 behind, height);
+                                 right, height);
 }
 
 static bool output_modeline(const line_output& out)

@@ -148,46 +148,30 @@ constinit forwarded_variable redisplay_specifiers[] = {
     {"text-cursor-visible-p", value_kind::const_specifier, &text_cursor_visible_p},
 };
 
-static void margin_of_frame_changed(Lisp_Object, frame*, Lisp_Object) {}
-
 static void text_cursor_visibility_changed(Lisp_Object, window* w, Lisp_Object)
 {
     if (frame_of(w)->created)
         redraw_frame_cursor(frame_of(w), true);
 }
 
-static void make_display_specifier(Lisp_Object* variable, Lisp_Object type, Lisp_Object fallback,
-                                   const specifier_cache_slots& slots)
-{
-    *variable = make_specifier(type);
-    set_specifier_fallback(*variable, list_of_one(cons(nil, fallback)));
-    register_specifier_cache_slots(*variable, slots);
-}
-
 void register_late_variables_redisplay()
 {
     define_forwarded_variables(redisplay_specifiers);
     Lisp_Object natnum = intern_zstring("natnum"), boolean = shared.boolean, zero = box_int(0);
-    auto in_windows = [](window_value value) {
-        return specifier_cache_slots{value, window_cached_spec_changed, frame_value::none, nullptr};
-    };
-    make_display_specifier(&left_margin_width, natnum, zero,
-                           {window_value::left_margin_width, window_cached_spec_changed,
-                            frame_value::left_margin_width, margin_of_frame_changed});
-    make_display_specifier(&right_margin_width, natnum, zero,
-                           {window_value::right_margin_width, window_cached_spec_changed,
-                            frame_value::right_margin_width, margin_of_frame_changed});
-    make_display_specifier(&minimum_line_ascent, natnum, zero,
-                           in_windows(window_value::minimum_line_ascent));
-    make_display_specifier(&minimum_line_descent, natnum, zero,
-                           in_windows(window_value::minimum_line_descent));
-    make_display_specifier(&use_left_overflow, boolean, nil,
-                           in_windows(window_value::use_left_overflow));
-    make_display_specifier(&use_right_overflow, boolean, nil,
-                           in_windows(window_value::use_right_overflow));
-    make_display_specifier(&text_cursor_visible_p, boolean, t,
-                           {window_value::text_cursor_visible_p, text_cursor_visibility_changed,
-                            frame_value::none, nullptr});
+    left_margin_width = make_cached_specifier(
+        natnum, zero, {window_value::left_margin_width, window_cached_spec_changed});
+    right_margin_width = make_cached_specifier(
+        natnum, zero, {window_value::right_margin_width, window_cached_spec_changed});
+    minimum_line_ascent = make_cached_specifier(
+        natnum, zero, {window_value::minimum_line_ascent, window_cached_spec_changed});
+    minimum_line_descent = make_cached_specifier(
+        natnum, zero, {window_value::minimum_line_descent, window_cached_spec_changed});
+    use_left_overflow = make_cached_specifier(
+        boolean, nil, {window_value::use_left_overflow, window_cached_spec_changed});
+    use_right_overflow = make_cached_specifier(
+        boolean, nil, {window_value::use_right_overflow, window_cached_spec_changed});
+    text_cursor_visible_p = make_cached_specifier(
+        boolean, t, {window_value::text_cursor_visible_p, text_cursor_visibility_changed});
 }
 
 // ---- Requests to draw now

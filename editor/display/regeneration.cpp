@@ -87,15 +87,12 @@ static bool reserve_modeline(window* w, screen_lines* lines, line_kind kind)
     screen_line* line = line_to_fill(lines, 0);
     bool is_known = line->is_modeline && line->line_ascent > 0 && !w->flags.regenerate &&
                     !(frame_of(w)->changes & change_bits(change_kind::faces));
-    if (kind == MOTION_LINES) {
+    if (is_known || kind == MOTION_LINES) {
         line->is_modeline = true;
         lines->cur = 1;
-        return true;
-    }
-    if (is_known)
-        lines->cur = 1;
-    else
+    } else {
         ensure_modeline_line(w, kind);
+    }
     return true;
 }
 

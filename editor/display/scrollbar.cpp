@@ -23,7 +23,7 @@
 static Lisp_Object scrollbar_width, scrollbar_height, scrollbar_pointer_glyph;
 
 static constinit struct {
-    symbol_global windowp{"windowp"}, window_live_p{"window-live-p"},
+    symbol_global windowp{"windowp"},
         init_scrollbar_from_resources{"init-scrollbar-from-resources"};
 } symbols;
 
@@ -238,9 +238,7 @@ static window* live_window(Lisp_Object x)
 {
     if (!is_window(x))
         signal_wrong_type(symbols.windowp, x);
-    if (!as<window>(x)->live())
-        signal_wrong_type(symbols.window_live_p, x);
-    return as<window>(x);
+    return resolve_window_or_selected(x);
 }
 
 static void set_point(window* w, int position)
@@ -427,28 +425,23 @@ static void pointer_changed(Lisp_Object, window* w, Lisp_Object)
         f->type_ops->scrollbar_pointer_changed_op(w);
 }
 
-static Lisp_Object new_size_specifier(const specifier_cache_slots& slots)
-{
-    Lisp_Object specifier = make_specifier(intern_zstring("natnum"));
-    set_specifier_fallback(specifier, list_of_one(cons(nil, box_int(15))));
-    register_specifier_cache_slots(specifier, slots);
-    return specifier;
-}
-
 void register_late_variables_scrollbar()
 {
     define_forwarded_variables(scrollbar_specifiers);
-    scrollbar_width = new_size_specifier({window_value::scrollbar_width, window_cached_spec_changed,
-                                          frame_value::scrollbar_width, width_changed});
+    Lisp_Object natnum = intern_zstring("natnum");
+    scrollbar_width =
+        make_cached_specifier(natnum, box_int(15),
+                              {window_value::scrollbar_width, window_cached_spec_changed,
+                               frame_value::scrollbar_width, width_changed});
     scrollbar_height =
-        new_size_specifier({window_value::scrollbar_height, window_cached_spec_changed,
-                            frame_value::scrollbar_height, height_changed});
+        make_cached_specifier(natnum, box_int(15),
+                              {window_value::scrollbar_height, window_cached_spec_changed,
+                               frame_value::scrollbar_height, height_changed});
 }
 
 void late_setup_scrollbar()
 {
     scrollbar_pointer_glyph = make_glyph_internal(shared.pointer);
-    register_specifier_cache_slots(
-        as<glyph>(scrollbar_pointer_glyph)->image_specifier,
-        {window_value::scrollbar_pointer_glyph, pointer_changed, frame_value::none, nullptr});
+    register_specifier_cache_slots(as<glyph>(scrollbar_pointer_glyph)->image_specifier,
+                                   {window_value::scrollbar_pointer_glyph, pointer_changed});
 }

@@ -1,3 +1,4 @@
+// The scrollbars of windows.
 #pragma once
 
 #include "display/window.hpp"

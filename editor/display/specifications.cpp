@@ -107,7 +107,7 @@ template <class Function> static void for_each_named_locale(Lisp_Object locales,
     }
 }
 
-static void tell_about_change(Lisp_Object x, Lisp_Object locale)
+static void notify_change(Lisp_Object x, Lisp_Object locale)
 {
     if (auto after_change = as<specifier>(x)->type_methods->specifier_type_after_change)
         after_change(x, locale);
@@ -127,7 +127,7 @@ static void remove_from_locale(Lisp_Object x, Lisp_Object locale, Lisp_Object ta
         alist = remassq_unchecked(locale, alist);
     }
     if (removed)
-        tell_about_change(x, locale);
+        notify_change(x, locale);
 }
 
 static void remove_from_type(Lisp_Object x, locale_type type, Lisp_Object tag_set, bool exact)
@@ -213,7 +213,7 @@ static void add_specification(Lisp_Object x, Lisp_Object locale, Lisp_Object ins
         *place = nconc_two(*place, added);
     else
         *place = nconc_two(added, *place);
-    tell_about_change(x, locale);
+    notify_change(x, locale);
 }
 
 // (add-spec-to-specifier SPECIFIER INSTANTIATOR &optional LOCALE TAG-SET HOW-TO-ADD)

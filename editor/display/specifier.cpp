@@ -167,46 +167,13 @@ static void validate_boolean(Lisp_Object instantiator)
 static constinit specifier_type_methods generic_type{
     .specifier_type_name = "generic",
     .specifier_type_extra_data_size = owner_data_size,
-    .specifier_type_after_change = tell_specifier_owner},
+    .specifier_type_after_change = notify_specifier_owner},
     integer_type{.specifier_type_name = "integer", .specifier_type_validate = check_integer},
     natnum_type{.specifier_type_name = "natnum", .specifier_type_validate = check_natnum},
     boolean_type{.specifier_type_name = "boolean",
                  .specifier_type_extra_data_size = owner_data_size,
                  .specifier_type_validate = validate_boolean,
-                 .specifier_type_after_change = tell_specifier_owner};
-
-bool is_specifier_of_type(Lisp_Object x, const specifier_type_methods& methods)
-{
-    return is<specifier>(x) && as<specifier>(x)->type_methods == &methods;
-}
-
-// (generic-specifier-p OBJECT)
-// Return t if OBJECT is a specifier of type `generic', whose values may be anything.
-static Lisp_Object generic_specifier_p(Lisp_Object object)
-{
-    return box_bool(is_specifier_of_type(object, generic_type));
-}
-
-// (integer-specifier-p OBJECT)
-// Return t if OBJECT is a specifier whose values are integers.
-static Lisp_Object integer_specifier_p(Lisp_Object object)
-{
-    return box_bool(is_specifier_of_type(object, integer_type));
-}
-
-// (natnum-specifier-p OBJECT)
-// Return t if OBJECT is a specifier whose values are non-negative integers.
-static Lisp_Object natnum_specifier_p(Lisp_Object object)
-{
-    return box_bool(is_specifier_of_type(object, natnum_type));
-}
-
-// (boolean-specifier-p OBJECT)
-// Return t if OBJECT is a specifier whose values are t or nil.
-static Lisp_Object boolean_specifier_p(Lisp_Object object)
-{
-    return box_bool(is_specifier_of_type(object, boolean_type));
-}
+                 .specifier_type_after_change = notify_specifier_owner};
 
 // ---- Making specifiers
 
@@ -245,6 +212,13 @@ void set_specifier_fallback(Lisp_Object x, Lisp_Object fallback)
     if (s->type_methods->specifier_type_after_change)
         s->type_methods->specifier_type_after_change(x, symbols.fallback);
     recompute_cached_specifier_everywhere(x);
+}
+
+Lisp_Object make_specifier_with_fallback(Lisp_Object type, Lisp_Object value)
+{
+    Lisp_Object specifier = make_specifier(type);
+    set_specifier_fallback(specifier, list_of_one(cons(nil, value)));
+    return specifier;
 }
 
 specifier* specifier_argument(Lisp_Object x)
@@ -450,77 +424,19 @@ void check_matchspec(const specifier_type_methods& type, Lisp_Object matchspec)
 
 using type_check = void (*)(const specifier_type_methods&, Lisp_Object);
 
-static Lisp_Object signal_if_invalid(type_check check, Lisp_Object value, Lisp_Object type)
+template <type_check check> static Lisp_Object check_valid(Lisp_Object value, Lisp_Object type)
 {
     check(specifier_type_argument(type), value);
     return t;
 }
 
-static Lisp_Object valid_or_nil(type_check check, Lisp_Object value, Lisp_Object type)
+template <type_check check> static Lisp_Object valid_p(Lisp_Object value, Lisp_Object type)
 {
     const specifier_type_methods& methods = specifier_type_argument(type);
     return call_suppressing_errors(nil, shared.specifier, errb_mode::quiet, [&] {
         check(methods, value);
         return t;
     });
-}
-
-// (check-valid-instantiator INSTANTIATOR TYPE)
-// Signal an error unless INSTANTIATOR is valid for specifiers of type TYPE.
-static Lisp_Object check_valid_instantiator(Lisp_Object instantiator, Lisp_Object type)
-{
-    return signal_if_invalid(check_instantiator, instantiator, type);
-}
-
-// (valid-instantiator-p INSTANTIATOR TYPE)
-// Return t if INSTANTIATOR is valid for specifiers of type TYPE.
-static Lisp_Object valid_instantiator_p(Lisp_Object instantiator, Lisp_Object type)
-{
-    return valid_or_nil(check_instantiator, instantiator, type);
-}
-
-// (check-valid-inst-list INST-LIST TYPE)
-// Signal an error unless INST-LIST is an instantiator list for specifiers of type TYPE.
-// Such a list has elements (TAG-SET . INSTANTIATOR).
-static Lisp_Object check_valid_inst_list(Lisp_Object inst_list, Lisp_Object type)
-{
-    return signal_if_invalid(check_inst_list, inst_list, type);
-}
-
-// (valid-inst-list-p INST-LIST TYPE)
-// Return t if INST-LIST is an instantiator list for specifiers of type TYPE.
-static Lisp_Object valid_inst_list_p(Lisp_Object inst_list, Lisp_Object type)
-{
-    return valid_or_nil(check_inst_list, inst_list, type);
-}
-
-// (check-valid-spec-list SPEC-LIST TYPE)
-// Signal an error unless SPEC-LIST is a specification list for specifiers of type TYPE.
-// Such a list has elements (LOCALE . INST-LIST).
-static Lisp_Object check_valid_spec_list(Lisp_Object spec_list, Lisp_Object type)
-{
-    return signal_if_invalid(check_spec_list, spec_list, type);
-}
-
-// (valid-spec-list-p SPEC-LIST TYPE)
-// Return t if SPEC-LIST is a specification list for specifiers of type TYPE.
-static Lisp_Object valid_spec_list_p(Lisp_Object spec_list, Lisp_Object type)
-{
-    return valid_or_nil(check_spec_list, spec_list, type);
-}
-
-// (check-valid-specifier-matchspec MATCHSPEC TYPE)
-// Signal an error unless MATCHSPEC is valid for specifiers of type TYPE.
-static Lisp_Object check_valid_specifier_matchspec(Lisp_Object matchspec, Lisp_Object type)
-{
-    return signal_if_invalid(check_matchspec, matchspec, type);
-}
-
-// (valid-specifier-matchspec-p MATCHSPEC TYPE)
-// Return t if MATCHSPEC is valid for specifiers of type TYPE.
-static Lisp_Object valid_specifier_matchspec_p(Lisp_Object matchspec, Lisp_Object type)
-{
-    return valid_or_nil(check_matchspec, matchspec, type);
 }
 
 // ---- Dead locales
@@ -556,10 +472,18 @@ void sweep_specifier_chain(bool (*is_marked)(Lisp_Object))
 constinit primitive specifier_primitives[] = {
     {"valid-specifier-type-p", valid_specifier_type_p},
     {"specifier-type-list", specifier_type_list},
-    {"generic-specifier-p", generic_specifier_p},
-    {"integer-specifier-p", integer_specifier_p},
-    {"natnum-specifier-p", natnum_specifier_p},
-    {"boolean-specifier-p", boolean_specifier_p},
+    // (generic-specifier-p OBJECT)
+    // Return t if OBJECT is a specifier of type `generic', whose values may be anything.
+    {"generic-specifier-p", specifier_of_type_p<generic_type>},
+    // (integer-specifier-p OBJECT)
+    // Return t if OBJECT is a specifier whose values are integers.
+    {"integer-specifier-p", specifier_of_type_p<integer_type>},
+    // (natnum-specifier-p OBJECT)
+    // Return t if OBJECT is a specifier whose values are non-negative integers.
+    {"natnum-specifier-p", specifier_of_type_p<natnum_type>},
+    // (boolean-specifier-p OBJECT)
+    // Return t if OBJECT is a specifier whose values are t or nil.
+    {"boolean-specifier-p", specifier_of_type_p<boolean_type>},
     {"make-specifier", make_specifier},
     {"specifierp", specifierp},
     {"specifier-type", specifier_type},
@@ -568,14 +492,32 @@ constinit primitive specifier_primitives[] = {
     {"valid-specifier-domain-p", valid_specifier_domain_p},
     {"valid-specifier-locale-type-p", valid_specifier_locale_type_p},
     {"specifier-locale-type-from-locale", specifier_locale_type_from_locale},
-    {"check-valid-instantiator", check_valid_instantiator},
-    {"valid-instantiator-p", valid_instantiator_p},
-    {"check-valid-inst-list", check_valid_inst_list},
-    {"valid-inst-list-p", valid_inst_list_p},
-    {"check-valid-spec-list", check_valid_spec_list},
-    {"valid-spec-list-p", valid_spec_list_p},
-    {"check-valid-specifier-matchspec", check_valid_specifier_matchspec},
-    {"valid-specifier-matchspec-p", valid_specifier_matchspec_p},
+    // (check-valid-instantiator INSTANTIATOR TYPE)
+    // Signal an error unless INSTANTIATOR is valid for specifiers of type TYPE.
+    {"check-valid-instantiator", check_valid<check_instantiator>},
+    // (valid-instantiator-p INSTANTIATOR TYPE)
+    // Return t if INSTANTIATOR is valid for specifiers of type TYPE.
+    {"valid-instantiator-p", valid_p<check_instantiator>},
+    // (check-valid-inst-list INST-LIST TYPE)
+    // Signal an error unless INST-LIST is an instantiator list for specifiers of type TYPE.
+    // Such a list has elements (TAG-SET . INSTANTIATOR).
+    {"check-valid-inst-list", check_valid<check_inst_list>},
+    // (valid-inst-list-p INST-LIST TYPE)
+    // Return t if INST-LIST is an instantiator list for specifiers of type TYPE.
+    {"valid-inst-list-p", valid_p<check_inst_list>},
+    // (check-valid-spec-list SPEC-LIST TYPE)
+    // Signal an error unless SPEC-LIST is a specification list for specifiers of type TYPE.
+    // Such a list has elements (LOCALE . INST-LIST).
+    {"check-valid-spec-list", check_valid<check_spec_list>},
+    // (valid-spec-list-p SPEC-LIST TYPE)
+    // Return t if SPEC-LIST is a specification list for specifiers of type TYPE.
+    {"valid-spec-list-p", valid_p<check_spec_list>},
+    // (check-valid-specifier-matchspec MATCHSPEC TYPE)
+    // Signal an error unless MATCHSPEC is valid for specifiers of type TYPE.
+    {"check-valid-specifier-matchspec", check_valid<check_matchspec>},
+    // (valid-specifier-matchspec-p MATCHSPEC TYPE)
+    // Return t if MATCHSPEC is valid for specifiers of type TYPE.
+    {"valid-specifier-matchspec-p", valid_p<check_matchspec>},
 };
 
 void register_symbols_specifier()

@@ -73,8 +73,6 @@ enum class frame_value {
     default_toolbar_width,
     default_toolbar_height,
     default_toolbar_visible_p,
-    left_margin_width,
-    right_margin_width,
     top_toolbar_size,
     bottom_toolbar_size,
     left_toolbar_size,
@@ -96,8 +94,8 @@ template <class Key> struct cached_values {
 struct specifier_cache_slots {
     window_value window_slot;
     void (*window_changed)(Lisp_Object specifier, window* w, Lisp_Object old_value);
-    frame_value frame_slot;
-    void (*frame_changed)(Lisp_Object specifier, frame* f, Lisp_Object old_value);
+    frame_value frame_slot = frame_value::none;
+    void (*frame_changed)(Lisp_Object specifier, frame* f, Lisp_Object old_value) = nullptr;
 };
 
 struct specifier : lcrecord_head {
@@ -116,11 +114,16 @@ struct specifier : lcrecord_head {
 // ---- Specifiers (specifier.cpp)
 
 void register_specifier_type(specifier_type_methods* methods);
-bool is_specifier_of_type(Lisp_Object x, const specifier_type_methods& methods);
+template <const specifier_type_methods& type> Lisp_Object specifier_of_type_p(Lisp_Object x)
+{
+    return box_bool(is<specifier>(x) && as<specifier>(x)->type_methods == &type);
+}
 specifier* specifier_argument(Lisp_Object x);
 Lisp_Object make_specifier(Lisp_Object type);
 Lisp_Object new_specifier(const specifier_type_methods& methods);
 void set_specifier_fallback(Lisp_Object specifier, Lisp_Object fallback);
+// Return a new specifier with VALUE as its fallback.
+Lisp_Object make_specifier_with_fallback(Lisp_Object type, Lisp_Object value);
 // A nil argument means: for LOCALE the global locale, or every locale when looking up or removing;
 // for TAG_SET the empty set; for HOW_TO_ADD `remove-tag-set-prepend'.
 Lisp_Object add_spec_to_specifier(Lisp_Object specifier, Lisp_Object instantiator,
@@ -167,6 +170,8 @@ device* domain_device(Lisp_Object domain);
 // ---- Values cached in windows and frames (specifier_cache.cpp)
 
 void register_specifier_cache_slots(Lisp_Object specifier, const specifier_cache_slots& slots);
+Lisp_Object make_cached_specifier(Lisp_Object type, Lisp_Object fallback_value,
+                                  const specifier_cache_slots& slots);
 void recompute_window_specifier_caches(window* w);
 void recompute_frame_specifier_caches(frame* f);
 void recompute_cached_specifier_everywhere(Lisp_Object specifier);

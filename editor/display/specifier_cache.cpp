@@ -74,6 +74,14 @@ void register_specifier_cache_slots(Lisp_Object x, const specifier_cache_slots& 
     recompute_cached_specifier_everywhere(x);
 }
 
+Lisp_Object make_cached_specifier(Lisp_Object type, Lisp_Object fallback_value,
+                                  const specifier_cache_slots& slots)
+{
+    Lisp_Object specifier = make_specifier_with_fallback(type, fallback_value);
+    register_specifier_cache_slots(specifier, slots);
+    return specifier;
+}
+
 // (set-specifier-dirty-flag SPECIFIER)
 // Update the cached values of SPECIFIER everywhere.
 // This is needed only after a change that the specifier cannot notice.

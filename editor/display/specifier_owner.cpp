@@ -12,7 +12,7 @@ void set_specifier_owner(Lisp_Object x, Lisp_Object owner, Lisp_Object property)
     as<specifier>(x)->type_data[property_of_owner] = property;
 }
 
-void tell_specifier_owner(Lisp_Object x, Lisp_Object locale)
+void notify_specifier_owner(Lisp_Object x, Lisp_Object locale)
 {
     const Lisp_Object* data = as<specifier>(x)->type_data;
     Lisp_Object owner = data[owner_of_specifier], property = data[property_of_owner];

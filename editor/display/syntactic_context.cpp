@@ -22,12 +22,8 @@ static constinit struct {
         beginning_of_defun{"beginning-of-defun"}, scan_lists{"scan-lists"};
 } symbols;
 
-enum class text_context {
-    none,
-    string,
-    comment,
-    block_comment
-}; // block_comment: delimiters of two characters
+// Block comments are those with delimiters of two characters.
+enum class text_context { none, string, comment, block_comment };
 enum class delimiter { none, starter_begun, starter_complete, ender_begun };
 
 struct syntax_scan_state {

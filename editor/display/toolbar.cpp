@@ -424,13 +424,6 @@ static constinit specifier_type_methods toolbar_type{
     .specifier_type_validate = check_toolbar_description,
     .specifier_type_after_change = toolbars_changed};
 
-// (toolbar-specifier-p OBJECT)
-// Return t if OBJECT is a specifier whose values are toolbars.
-static Lisp_Object toolbar_specifier_p(Lisp_Object object)
-{
-    return box_bool(is_specifier_of_type(object, toolbar_type));
-}
-
 // The specifiers of one side. Those at the default position fall back on the default ones.
 struct toolbar_specifiers {
     Lisp_Object toolbar, size, visible_p;
@@ -573,9 +566,8 @@ template <int position> static void cache_side()
     auto in_window = [](window_value top) { return window_value(int(top) + position); };
     auto in_frame = [](frame_value top) { return frame_value(int(top) + position); };
     const toolbar_specifiers& side = toolbars[position];
-    register_specifier_cache_slots(
-        side.toolbar,
-        {in_window(window_value::top_toolbar), window_toolbar_changed, frame_value::none, nullptr});
+    register_specifier_cache_slots(side.toolbar,
+                                   {in_window(window_value::top_toolbar), window_toolbar_changed});
     register_specifier_cache_slots(
         side.size, {in_window(window_value::top_toolbar_height), window_cached_spec_changed,
                     in_frame(frame_value::top_toolbar_size), size_changed<position>});
@@ -588,9 +580,8 @@ template <int position> static void cache_side()
 static void cache_defaults()
 {
     using side = toolbar_specifiers;
-    register_specifier_cache_slots(default_toolbar,
-                                   {window_value::default_toolbar, default_changed<&side::toolbar>,
-                                    frame_value::none, nullptr});
+    register_specifier_cache_slots(
+        default_toolbar, {window_value::default_toolbar, default_changed<&side::toolbar>});
     register_specifier_cache_slots(default_toolbar_height, {window_value::default_toolbar_height,
                                                             default_changed<&side::size>,
                                                             frame_value::default_toolbar_height,
@@ -602,9 +593,9 @@ static void cache_defaults()
         default_toolbar_visible_p,
         {window_value::default_toolbar_visible_p, default_changed<&side::visible_p>,
          frame_value::default_toolbar_visible_p, default_changed<&side::visible_p>});
-    register_specifier_cache_slots(toolbar_buttons_captioned_p,
-                                   {window_value::toolbar_buttons_captioned_p,
-                                    window_toolbar_changed, frame_value::none, nullptr});
+    register_specifier_cache_slots(
+        toolbar_buttons_captioned_p,
+        {window_value::toolbar_buttons_captioned_p, window_toolbar_changed});
 }
 
 // ---- Start-up
@@ -617,7 +608,9 @@ constinit primitive toolbar_primitives[] = {
     {"set-toolbar-button-down-flag", set_toolbar_button_down_flag},
     {"set-default-toolbar-position", set_default_toolbar_position},
     {"default-toolbar-position", default_toolbar_position},
-    {"toolbar-specifier-p", toolbar_specifier_p},
+    // (toolbar-specifier-p OBJECT)
+    // Return t if OBJECT is a specifier whose values are toolbars.
+    {"toolbar-specifier-p", specifier_of_type_p<toolbar_type>},
 };
 
 void register_symbols_toolbar()
@@ -649,21 +642,21 @@ static Lisp_Object size_by_console_type(int size)
     return sizes;
 }
 
-static Lisp_Object new_specifier_with(Lisp_Object type, Lisp_Object fallback)
+static Lisp_Object new_size_specifier(int size)
 {
-    Lisp_Object specifier = make_specifier(type);
-    set_specifier_fallback(specifier, fallback);
+    Lisp_Object specifier = make_specifier(symbols.natnum);
+    set_specifier_fallback(specifier, size_by_console_type(size));
     return specifier;
 }
 
 void register_late_variables_toolbar()
 {
     define_forwarded_variables(toolbar_variables);
-    default_toolbar = new_specifier_with(shared.toolbar, for_every_device(nil));
-    default_toolbar_height = new_specifier_with(symbols.natnum, size_by_console_type(37));
-    default_toolbar_width = new_specifier_with(symbols.natnum, size_by_console_type(40));
-    default_toolbar_visible_p = new_specifier_with(shared.boolean, for_every_device(t));
-    toolbar_buttons_captioned_p = new_specifier_with(shared.boolean, for_every_device(t));
+    default_toolbar = make_specifier_with_fallback(shared.toolbar, nil);
+    default_toolbar_height = new_size_specifier(37);
+    default_toolbar_width = new_size_specifier(40);
+    default_toolbar_visible_p = make_specifier_with_fallback(shared.boolean, t);
+    toolbar_buttons_captioned_p = make_specifier_with_fallback(shared.boolean, t);
     for (toolbar_position position : all_positions) {
         toolbars[int(position)] = {make_specifier(shared.toolbar), make_specifier(symbols.natnum),
                                    make_specifier(shared.boolean)};

@@ -12,7 +12,7 @@ enum class toolbar_position { top, bottom, left, right };
 struct toolbar_button : lcrecord_head {
     Lisp_Object next;
     Lisp_Object frame;
-    Lisp_Object up_glyph, down_glyph, disabled_glyph; // for a blank: 3D style, size, 2D style
+    Lisp_Object up_glyph, down_glyph, disabled_glyph; // of a blank: t if it is 3D, size, t if 2D
     Lisp_Object cap_up_glyph, cap_down_glyph, cap_disabled_glyph;
     Lisp_Object callback, enabled_p, help_string;
     bool enabled, down, pushright, blank;
@@ -32,7 +32,7 @@ struct toolbar_rectangle {
     int x, y, width, height; // in pixels of the frame
     bool vertical;
 };
-// WITH_BORDER: exclude the line between the toolbar and the text.
+// With a border, the pixels next to the text are not part of the rectangle.
 toolbar_rectangle frame_toolbar_rectangle(frame* f, toolbar_position position, bool with_border);
 Lisp_Object toolbar_button_at_pixel(frame* f, int x, int y);          // nil when there is none
 Lisp_Object toolbar_button_glyph(window* w, const toolbar_button* b); // for its current state

@@ -486,24 +486,13 @@ constinit forwarded_variable window_specifiers[] = {
     {"has-modeline-p", value_kind::const_specifier, &has_modeline_p},
 };
 
-static Lisp_Object window_specifier(Lisp_Object type, Lisp_Object fallback,
-                                    const specifier_cache_slots& slots)
-{
-    Lisp_Object specifier = make_specifier(type);
-    set_specifier_fallback(specifier, list_of_one(cons(nil, fallback)));
-    register_specifier_cache_slots(specifier, slots);
-    return specifier;
-}
-
 void register_late_variables_window()
 {
     define_forwarded_variables(window_specifiers);
-    modeline_shadow_thickness =
-        window_specifier(shared.integer, box_int(0),
-                         {window_value::modeline_shadow_thickness, window_modeline_spec_changed,
-                          frame_value::none, nullptr});
+    modeline_shadow_thickness = make_cached_specifier(
+        shared.integer, box_int(0),
+        {window_value::modeline_shadow_thickness, window_modeline_spec_changed});
     add_spec_to_specifier(modeline_shadow_thickness, box_int(2), nil, nil, nil);
-    has_modeline_p = window_specifier(
-        shared.boolean, t,
-        {window_value::has_modeline_p, window_cached_spec_changed, frame_value::none, nullptr});
+    has_modeline_p = make_cached_specifier(
+        shared.boolean, t, {window_value::has_modeline_p, window_cached_spec_changed});
 }

@@ -161,12 +161,6 @@ int window_right_edge_reserve_width(window* w, bool divider_only)
 
 // ---- Above and below the text
 
-// The height of the shadows above and below the modeline.
-static int modeline_shadow(window* w, int thickness)
-{
-    return is_window_system_frame(frame_of(w)) ? 2 * std::min(std::abs(thickness), 10) : 0;
-}
-
 static int modeline_line_height(window* w)
 {
     for (const screen_lines* lines :
@@ -180,16 +174,12 @@ int window_modeline_pixel_height(window* w)
 {
     if (w->is_minibuffer() || w->shown_buffer == nil)
         return 0;
-    int thickness = cached_number(w, window_value::modeline_shadow_thickness);
+    int shadows = 2 * modeline_shadow_pixels(w);
     if (w->cached[window_value::has_modeline_p] != nil)
-        return noninteractive ? 0 : modeline_line_height(w) + modeline_shadow(w, thickness);
-
+        return noninteractive ? 0 : modeline_line_height(w) + shadows;
     // A divider replaces the modeline, unless there is a horizontal scrollbar.
-    if (window_edge_specifier_width(w))
-        return 0;
-    if (std::abs(thickness) > 1)
-        thickness += thickness < 0 ? 1 : -1;
-    return frame_of(w)->type_ops->divider_height_op() + modeline_shadow(w, thickness);
+    return window_edge_specifier_width(w) ? 0
+                                          : frame_of(w)->type_ops->divider_height_op() + shadows;
 }
 
 int window_top_edge_reserve_height(window* w)
@@ -305,39 +295,24 @@ int window_displayed_lines(window* w)
 
 // ---- Primitives
 
-// (window-lowest-p WINDOW)
-// Return t if no window of the same frame is below WINDOW, except the minibuffer.
-static Lisp_Object window_lowest_p(Lisp_Object window)
+template <bool (*test)(window*)> static Lisp_Object window_place_p(Lisp_Object window)
 {
-    return box_bool(is_lowest(resolve_window_or_selected(window)));
-}
-
-// (window-highest-p WINDOW)
-// Return t if no window is above WINDOW.
-static Lisp_Object window_highest_p(Lisp_Object window)
-{
-    return box_bool(window_touches_top_edge(resolve_window_or_selected(window)));
-}
-
-// (window-leftmost-p WINDOW)
-// Return t if no window is to the left of WINDOW.
-static Lisp_Object window_leftmost_p(Lisp_Object window)
-{
-    return box_bool(window_touches_left_edge(resolve_window_or_selected(window)));
-}
-
-// (window-rightmost-p WINDOW)
-// Return t if no window is to the right of WINDOW.
-static Lisp_Object window_rightmost_p(Lisp_Object window)
-{
-    return box_bool(window_touches_right_edge(resolve_window_or_selected(window)));
+    return box_bool(test(resolve_window_or_selected(window)));
 }
 
 constinit primitive window_edge_primitives[] = {
-    {"window-lowest-p", window_lowest_p},
-    {"window-highest-p", window_highest_p},
-    {"window-leftmost-p", window_leftmost_p},
-    {"window-rightmost-p", window_rightmost_p},
+    // (window-lowest-p WINDOW)
+    // Return t if no window of the same frame is below WINDOW, except the minibuffer.
+    {"window-lowest-p", window_place_p<is_lowest>},
+    // (window-highest-p WINDOW)
+    // Return t if no window is above WINDOW.
+    {"window-highest-p", window_place_p<window_touches_top_edge>},
+    // (window-leftmost-p WINDOW)
+    // Return t if no window is to the left of WINDOW.
+    {"window-leftmost-p", window_place_p<window_touches_left_edge>},
+    // (window-rightmost-p WINDOW)
+    // Return t if no window is to the right of WINDOW.
+    {"window-rightmost-p", window_place_p<window_touches_right_edge>},
 };
 
 void define_window_edge_primitives()

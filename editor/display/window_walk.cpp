@@ -168,19 +168,18 @@ struct window_walk {
     Lisp_Object all_frames;
     Lisp_Object best = nil;
     Lisp_Object next = nil, last = nil; // last: nil once there is nothing left to visit
+    int count = 0;
 
     Lisp_Object after(Lisp_Object window) const
     {
         return next_window(window, box_bool(minibuffers), all_frames, t);
     }
-    int count = 0;
-
+    // These return true when BEST is the answer.
     bool visit_from(Lisp_Object first);
-    bool visit(Lisp_Object window); // true: BEST is the answer
+    bool visit(Lisp_Object window);
     void leave_frame(frame* f);
     bool remove_dedicated_frame(window* w);
     void remove_buffer(window* w);
-    void replace_buffer(window* w);
 };
 
 static bool is_full_width(const window* w)
@@ -202,10 +201,11 @@ static int stamp(Lisp_Object window)
     return unbox_int(as<::window>(window)->use_stamp);
 }
 
-static Lisp_Object buffer_in_place_of(Lisp_Object buffer)
+static void show_other_buffer(window* w)
 {
-    Lisp_Object other = other_buffer(buffer, nil, nil);
-    return other != nil ? other : get_buffer_create(string_from_zstring("*scratch*"));
+    Lisp_Object other = other_buffer(w->shown_buffer, nil, nil);
+    set_window_buffer(to_lisp(w),
+                      other != nil ? other : get_buffer_create(string_from_zstring("*scratch*")));
 }
 
 // Skip the other windows of a frame that will be deleted.
@@ -233,25 +233,10 @@ void window_walk::remove_buffer(window* w)
 {
     if (remove_dedicated_frame(w))
         return;
-    if (w->parent_win != nil) {
+    if (w->parent_win != nil)
         delete_window(to_lisp(w), nil);
-        return;
-    }
-    Lisp_Object other = buffer_in_place_of(object);
-    set_window_buffer(to_lisp(w), other);
-    if (is_selected_window(w))
-        set_buffer(other);
-}
-
-void window_walk::replace_buffer(window* w)
-{
-    if (remove_dedicated_frame(w))
-        return;
-    Lisp_Object other = buffer_in_place_of(object);
-    w->dedicated_to = nil;
-    set_window_buffer(to_lisp(w), other);
-    if (is_selected_window(w))
-        set_buffer(other);
+    else
+        show_other_buffer(w);
 }
 
 bool window_walk::visit(Lisp_Object window)
@@ -282,14 +267,15 @@ bool window_walk::visit(Lisp_Object window)
             best = window;
         break;
     case window_walk_op::walk_replace_buffer:
-        if (shows_object)
-            replace_buffer(w);
+        if (shows_object && !remove_dedicated_frame(w)) {
+            w->dedicated_to = nil;
+            show_other_buffer(w);
+        }
         break;
     }
     return false;
 }
 
-// Visit the windows from FIRST on. Return true when BEST is the answer.
 bool window_walk::visit_from(Lisp_Object first)
 {
     last = previous_window(first, box_bool(minibuffers), all_frames, t);

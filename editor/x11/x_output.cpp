@@ -470,7 +470,7 @@ static bool bevel_is_due(window* w)
 {
     const frame* f = frame_of(w);
     Lisp_Object thickness = w->cached[window_value::modeline_shadow_thickness];
-    return (f->clear || w->flags.redraw || (*w->face_cache)[modeline_face_index].changed() ||
+    return (f->clear || w->flags.redraw || (*w->face_cache)[modeline_face_index].changed ||
             (f->changes & change_bits(change_kind::window_tree, change_kind::faces))) &&
            is_integer(thickness) && unbox_int(thickness) != 0;
 }

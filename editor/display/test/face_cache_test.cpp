@@ -42,7 +42,7 @@ TEST_F(face_caches, begin_with_the_default_and_the_modeline_face)
     EXPECT_EQ(merged({}), default_face_index);
 }
 
-TEST_F(face_caches, the_face_of_higher_priority_wins_what_it_specifies)
+TEST_F(face_caches, faces_of_higher_priority_override_others)
 {
     Lisp_Object low = face_with("low", face_property::underline, t);
     Lisp_Object high = face_with("high", face_property::underline, nil);
@@ -54,7 +54,7 @@ TEST_F(face_caches, the_face_of_higher_priority_wins_what_it_specifies)
     EXPECT_EQ(element(merged({list_of_two(high, low)})).attribute_bits, attribute_dim);
 }
 
-TEST_F(face_caches, many_faces_merge_and_are_found_again)
+TEST_F(face_caches, merged_faces_are_cached)
 {
     Lisp_Object faces[6];
     for (int i = 0; i < 6; ++i)
@@ -78,8 +78,8 @@ TEST_F(face_caches, only_changed_faces_are_looked_up_again)
     mark_face_cache_not_updated(w);
     EXPECT_EQ(face_cache_index_for_face(w, changing), index);
     EXPECT_TRUE(element(index).has(attribute_reverse));
-    EXPECT_TRUE(element(index).changed());
-    EXPECT_FALSE(element(default_face_index).changed());
+    EXPECT_TRUE(element(index).changed);
+    EXPECT_FALSE(element(default_face_index).changed);
 }
 
 TEST_F(face_caches, the_table_of_a_face_comes_before_that_of_the_window)
@@ -91,7 +91,7 @@ TEST_F(face_caches, the_table_of_a_face_comes_before_that_of_the_window)
     EXPECT_EQ(as_vector(display_table_for_face(w, index)).size, 256);
 }
 
-TEST_F(face_caches, a_glyph_sits_on_the_line_within_its_height)
+TEST_F(face_caches, the_baseline_of_a_glyph_is_within_its_height)
 {
     Lisp_Object glyph = make_glyph_internal(nil);
     EXPECT_EQ(glyph_baseline_instance(glyph, to_lisp(w)), nil);

@@ -107,7 +107,7 @@ struct pixel_lines : lisp_world {
     int text_lines() { return window_lines_of_kind(w, CURRENT_LINES)->cur - 1; }
 };
 
-TEST_F(pixel_lines, the_last_one_is_shown_when_enough_of_it_fits)
+TEST_F(pixel_lines, the_last_line_is_shown_if_5_pixels_of_it_fit)
 {
     const char* text = "1\n2\n3\n4\n5\n6\n7";
     for (auto [height, lines] : {std::pair{39, 3}, {43, 3}, {44, 4}, {52, 4}}) {
@@ -156,7 +156,7 @@ TEST_F(pixel_lines, what_is_under_the_mouse)
     EXPECT_EQ(std::pair(x, y), std::pair(10, 19));
 }
 
-TEST_F(pixel_lines, text_that_has_changed_since_it_was_drawn_is_found_where_it_is_by_now)
+TEST_F(pixel_lines, the_mouse_finds_current_positions_before_changes_are_drawn)
 {
     struct {
         int from, to; // the deleted text

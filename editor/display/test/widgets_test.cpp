@@ -98,7 +98,7 @@ TEST_F(widgets, the_thumb_shows_which_part_of_the_text_is_in_the_window)
     EXPECT_EQ(vertical.slider_size, -1);
 }
 
-TEST_F(widgets, sideways_the_widest_line_counts)
+TEST_F(widgets, the_horizontal_scrollbar_covers_the_widest_line)
 {
     show(1, 101);
     w->width_px = 800;
@@ -115,7 +115,7 @@ TEST_F(widgets, sideways_the_widest_line_counts)
     EXPECT_EQ(horizontal.slider_size, columns);
 }
 
-TEST_F(widgets, scrollbars_are_used_again)
+TEST_F(widgets, scrollbars_are_reused)
 {
     show(1, 101);
     int made = scrollbars_made;
@@ -142,7 +142,7 @@ TEST_F(widgets, buttons_keep_their_record_while_the_toolbar_changes)
     EXPECT_FALSE(as<toolbar_button>(second)->enabled);
 }
 
-TEST_F(widgets, a_pixel_finds_its_button_but_no_blank)
+TEST_F(widgets, pixels_select_buttons_but_not_blanks)
 {
     set_toolbar({button(make_glyph_internal(nil), t), blank()});
     toolbar_button* b = as<toolbar_button>(first_button());
