@@ -1,17 +1,17 @@
-;; Faces, colours, fonts, images and glyphs, as far as standard output has them.
+;; Faces, colours, fonts, images and glyphs on the console of batch mode, standard output.
 
 (defun problem (form) (condition-case error (eval form) (t error)))
 
 ;; ---- Faces
 
-(check "a name stands for one face; its first documentation stays"
+(check "make-face returns the existing face of that name"
        '(t "first" name-of-face)
        (let ((made (make-face 'name-of-face "first")))
          (list (eq made (make-face 'name-of-face "second"))
                (get made 'doc-string)
                (face-name made))))
 
-(check "properties that are specifiers cannot be replaced or taken away; others come and go"
+(check "properties that are specifiers cannot be replaced or removed; others can"
        '((error "Can't set property on object" foreground)
          (error "Can't remove property from object" underline)
          (wrong-type-argument stringp 3) (3 t none) (t nil))
@@ -54,7 +54,7 @@
          (list text (eq (read text) (get-face 'default))
                (problem '(read "#s(face name no-such-face)")) (problem '(read "#s(face)")))))
 
-(check "attributes come from the face, from a face it names, or from the default face"
+(check "attributes are inherited from a named face, or else from the default face"
        '(t nil t nil)
        (let ((a (make-face 'a)) (b (make-face 'b)))
          (add-spec-to-specifier (get a 'underline) t)
@@ -63,7 +63,7 @@
                     (specifier-instance (get b 'underline)))
                  '([a] [a underline t] [a underline nil] [a reverse]))))
 
-(check "faces that inherit from each other are an error, or without a value of their own as the default"
+(check "two faces that inherit from each other are an error"
        '((error "Apparent loop in specifier inheritance") nil)
        (let ((a (make-face 'loop-a)) (b (make-face 'loop-b)))
          (add-spec-to-specifier (get a 'dim) [loop-b])
@@ -71,7 +71,7 @@
          (list (problem '(specifier-instance (get (get-face 'loop-a) 'dim)))
                (progn (remove-specifier (get b 'dim)) (specifier-instance (get a 'dim))))))
 
-(check "what the properties of faces may be"
+(check "errors of invalid face properties"
        '((error "Invalid color instantiator" 3) (error "No such face" none)
          (error "Inheritance field must be `foreground' or `background'" font)
          (error "Inheritance vector must be of size 0 - 2" [a b c])
@@ -86,7 +86,7 @@
                  (t . font) ([] . font)
                  (5 . face-boolean) ([] . face-boolean) ([a font] . face-boolean))))
 
-(check "standard output has no colours and no fonts, and says so quietly"
+(check "standard output has no colours and no fonts"
        '(nil nil nil (wrong-type-argument stringp 5) nil (error "Color specifier not attached to a face"))
        (list (make-color-instance "red") (make-font-instance "normal")
              (make-font-instance 5 nil t) (problem '(make-color-instance 5 nil t))
@@ -97,7 +97,7 @@
 
 ;; ---- Images and glyphs
 
-(check "what is wrong with the description of an image"
+(check "errors of invalid image instantiators"
        '((error "Must be string or vector" 3) (error "Vector length must be at least 1" [])
          (error "Invalid image-instantiator format" no-format)
          (error "Must have alternating keyword/value pairs" [string :data])
@@ -110,7 +110,7 @@
                  [string :data "a" :data "b"] [string :data 3] [string] [inherit] [inherit :face none]
                  [inherit :face default])))
 
-(check "an image is made of the types that are wanted"
+(check "DEST-TYPES restricts the type of an image"
        '((text "abc" nil) nothing nil
          (error "No compatible image-instance types given: wanted one of (nothing), got (text pointer)"
                 [nothing])
@@ -123,7 +123,7 @@
                (problem '(make-image-instance [nothing] nil '(pointer text)))
                (problem '(make-image-instance [nothing] nil 'photo)))))
 
-(check "strings stand for images by the first expression that matches"
+(check "the first matching expression converts a string to an instantiator"
        '((error "Unable to interpret glyph instantiator" "abc") "a.b" nothing
          (args-out-of-range 3 0 2) (error "Invalid mapping form" ("a")) (error "Invalid list format" 5))
        (let ((set 'set-console-type-image-conversion-list))
@@ -136,7 +136,7 @@
                (problem (list set ''stream ''(("a"))))
                (problem (list set ''stream 5)))))
 
-(check "an image is shared by all places of a device, and an error is not tried again"
+(check "a device caches images and failures"
        '(t (error "No compatible image-instance types given: wanted one of (text), got (nothing mono-pixmap color-pixmap)" [string :data "abc"])
          (error "Can't instantiate image (probably cached)" [string :data "abc"]))
        (let ((glyph (make-glyph-internal)) (icon (make-glyph-internal 'icon)))
@@ -147,7 +147,7 @@
                (problem (list 'specifier-instance (get icon 'image)))
                (problem (list 'specifier-instance (get icon 'image))))))
 
-(check "glyphs: their types, their properties, and sizes where there is an image or none"
+(check "types, properties and sizes of glyphs"
        '(buffer (pointer buffer) (error "Invalid glyph type" film) (0 0) (3 1 0 1)
          (error "Can't set property on object" image) (image contrib-p baseline face)
          nil)
@@ -164,7 +164,7 @@
                  (list (nth 0 plist) (nth 2 plist) (nth 4 plist) (nth 6 plist)))
                (progn (remprop glyph 'face) (get glyph 'face)))))
 
-(check "a picture that only other consoles could show is not added"
+(check "an image is added only for console types that can show it"
        '(((global ((tty) . [string :data "a"]) ((stream) . [string :data "a"]))) nil)
        (let ((image (get (make-glyph-internal) 'image)))
          (add-spec-to-specifier image [string :data "a"])

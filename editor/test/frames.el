@@ -1,17 +1,17 @@
-;; Frames, as far as the only frame of the program in batch mode shows them.
+;; Frames, tested with the only frame of batch mode.
 
 (defun error-of (form) (condition-case error (eval form) (error error)))
 
-(check "names"
+(check "errors of frame names"
        '((error ". not allowed in frame names" "a.b") (wrong-type-argument stringp 5))
        (list (error-of '(make-frame '(name "a.b")))
              (error-of '(make-frame '((name . 5))))))
 
-(check "arguments"
+(check "frame arguments"
        '((wrong-type-argument framep 5) t nil)
        (list (error-of '(frame-name 5)) (framep (selected-frame)) (frame-live-p 5)))
 
-(check "what is set first in a list holds, and what is set later replaces it"
+(check "the first value in a property list counts, and a later call replaces it"
        '(1 3 2 none)
        (progn
          (set-frame-properties nil '(test-a 1 test-b 2 test-a 5))
@@ -20,7 +20,7 @@
                (frame-property nil 'test-b)
                (frame-property nil 'test-c 'none))))
 
-(check "properties that the editor keeps itself are not in the list of the others"
+(check "built-in properties appear once, with their real values"
        '(t t t 1)
        (let ((rows (frame-property nil 'height)) places)
          (set-frame-properties nil '(height 50 width 70 unsplittable t))
@@ -36,7 +36,7 @@
                      n))
            (set-frame-properties nil '(unsplittable nil)))))
 
-(check "aliases"
+(check "aliases of properties"
        '(7 7)
        (progn
          (put 'test-alias 'frame-property-alias 'test-real)
@@ -54,13 +54,13 @@
        (progn (set-frame-size nil 1 1)
               (list (frame-property nil 'height) (frame-property nil 'width))))
 
-(check "a frame alone is its own neighbour"
+(check "a single frame is its own next and previous frame"
        '(t t t)
        (list (eq (next-frame) (selected-frame))
              (eq (previous-frame) (selected-frame))
              (eq (next-frame nil 'visible t) (selected-frame))))
 
-(check "changes are counted"
+(check "frame-modified-tick counts changes"
        t
        (progn
          (set-frame-size nil 80 25)
@@ -69,9 +69,9 @@
            (delete-other-windows)
            (< tick (frame-modified-tick)))))
 
-(check "a window of another frame, or none"
+(check "selecting a window of a frame"
        '((wrong-type-argument windowp nothing) t)
        (list (error-of '(set-frame-selected-window nil 'nothing))
              (eq (set-frame-selected-window nil (selected-window)) (selected-window))))
 
-(check "in batch mode, too, frames can be drawn again" nil (progn (redraw-frame nil t) (redraw-frame nil t)))
+(check "redraw-frame works in batch mode" nil (progn (redraw-frame nil t) (redraw-frame nil t)))

@@ -13,7 +13,7 @@
   (eval form)
   (list (1+ (/ (window-start window) 3)) (1+ (/ (point) 3))))
 
-(check "by lines and screenfuls; point stays while it is visible, and no edge is an error"
+(check "scrolling by lines and screenfuls; point stays while visible, and the ends of the text are no error"
        '((11 12) (9 12) (18 18) (2 11) (1 10))
        (mapcar 'lines-after
                '((scrollbar-line-down window) (scrollbar-line-up window)
@@ -21,19 +21,19 @@
                  (progn (scrollbar-page-up (list window)) (scrollbar-page-up (list window))
                         (scrollbar-line-up window)))))
 
-(check "to the ends, and to the line with a position"
+(check "scrolling to the ends of the text, and to a position"
        '((1 10) (54 54) (5 12) (31 31))
        (mapcar 'lines-after
                '((scrollbar-to-top window) (scrollbar-to-bottom window)
                  (scrollbar-vertical-drag (cons window 14)) (scrollbar-vertical-drag (cons window 92)))))
 
-(check "sideways up to the widest line"
+(check "scrolling sideways up to the widest line, and errors"
        '(0 (wrong-type-argument integerp left) (wrong-type-argument windowp 3))
        (list (progn (scrollbar-set-hscroll window 'max) (window-hscroll window))
              (condition-case error (scrollbar-set-hscroll window 'left) (error error))
              (condition-case error (scrollbar-line-up 3) (error error))))
 
-(check "a live window is needed"
+(check "a deleted window is an error"
        'window-live-p
        (let ((other (split-window)))
          (delete-window other)

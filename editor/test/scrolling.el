@@ -19,12 +19,12 @@
 (defun line () (1+ (/ (point) 3)))
 (defun caught (form) (condition-case error (eval form) (error (car error))))
 
-(check "by lines, and point stays visible"
+(check "scrolling by lines keeps point visible"
        '((4 4) (2 4) (11 11) (1 10))
        (over-lines
          (mapcar '(lambda (n) (scroll-up n) (list (top) (line))) '(3 -2 9 -10))))
 
-(check "by screenfuls, which keep lines in view; - goes the other way"
+(check "scrolling by screenfuls keeps some lines in view; - scrolls the other way"
        '(9 17 9 1 9)
        (over-lines
          (mapcar '(lambda (form) (eval form) (top))
@@ -33,11 +33,11 @@
 (check "the last line stays in view" 60
        (over-lines (scroll-up 60) (top)))
 
-(check "a context as high as the window still moves it by a line"
+(check "a window scrolls by at least one line"
        2
        (over-lines (let ((next-screen-context-lines 25)) (scroll-up)) (top)))
 
-(check "the ends of the buffer signal when that is wanted"
+(check "signal-error-on-buffer-boundary makes the ends of the buffer an error"
        '(beginning-of-buffer nil end-of-buffer nil)
        (over-lines
          (let ((signal-error-on-buffer-boundary t) (quiet '(let (signal-error-on-buffer-boundary)
@@ -53,14 +53,14 @@
          (goto-char 91)
          (mapcar '(lambda (n) (recenter n) (top)) '(0 3 -1 (4)))))
 
-(check "point goes to a line of the window"
+(check "move-to-window-line"
        '(21 25 30 26)
        (over-lines
          (set-window-start (selected-window) 61)
          (goto-char 61)
          (mapcar '(lambda (n) (move-to-window-line n) (line)) '(0 4 -1 nil))))
 
-(check "columns"
+(check "scrolling by columns"
        '(-5 0 7 0)
        (over-lines
          (list (set-window-hscroll (selected-window) -5)
@@ -68,17 +68,17 @@
                (progn (scroll-left 7) (window-hscroll))
                (progn (scroll-right 9) (window-hscroll)))))
 
-(check "what is visible"
+(check "pos-visible-in-window-p"
        '(t t nil nil)
        (over-lines
          (set-window-start (selected-window) 61)
          (mapcar 'pos-visible-in-window-p '(61 88 92 60))))
 
-(check "the window's end as last drawn, and the end of the last line that it shows now"
+(check "window-end returns the end as last drawn, or with GUARANTEE the current one"
        '(181 30)
        (over-lines (list (window-end) (window-end nil t))))
 
-(check "the other window scrolls"
+(check "scroll-other-window"
        '(error (1 6))
        (over-lines
          (list (caught '(scroll-other-window 5))

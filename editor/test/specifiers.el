@@ -1,4 +1,4 @@
-;; Specifiers: what they hold for each locale, which of it counts in a window, and tags.
+;; Specifiers: their specifications, their values in windows, and tags.
 
 (setq frame (selected-frame) device (selected-device) window (selected-window))
 (setq shown (get-buffer-create "shown") other (get-buffer-create "other"))
@@ -14,9 +14,9 @@
 (define-specifier-tag 'x-tag)
 (define-specifier-tag 'b-tag)
 
-;; ---- What they hold
+;; ---- Specifications
 
-(check "an addition takes the place of what has the same tags; the other flags tell what else goes"
+(check "HOW-TO-ADD says which specifications are replaced, by default those with the same tags"
        '(((global (nil . 2) ((x-tag) . 9)))
          ((global ((x-tag) . 9) (nil . 2)))
          ((global (nil . 2) (nil . 1) ((x-tag) . 9)))
@@ -33,7 +33,7 @@
                '(nil remove-tag-set-append prepend append remove-locale remove-locale-type
                      remove-all)))
 
-(check "locales come as buffers, windows, frames, devices and the global one; a type of them can go"
+(check "specifications are listed in the order buffer, window, frame, device, global; some can be removed"
        '(t ((device . 4) (global . 5)) ((global . 6)))
        (with-specifier natnum
          (add 5) (add 4 device) (add 3 frame) (add 2 window) (add 1 shown)
@@ -48,7 +48,7 @@
                (progn (add 6 nil nil 'remove-all)
                       (mapcar '(lambda (spec) (cons (car spec) (cdr (car (cdr spec))))) (specs))))))
 
-(check "a tag set chooses what has all its tags, exactly or not"
+(check "a tag set selects specifications that have all its tags, or exactly these"
        '(((global ((b-tag x-tag) . 1) ((x-tag) . 2))) ((global ((x-tag) . 2)))
          ((global (nil . 3))))
        (with-specifier generic
@@ -59,7 +59,7 @@
                (specs 'global 'x-tag t)
                (progn (remove-specifier s nil 'x-tag) (specs)))))
 
-(check "the short form leaves out what says nothing, but a single nil stays apart from nothing"
+(check "specifier-specs omits empty tag sets, and the list around a single value unless that is nil"
        '(7 ((x-tag) . 8) (8 7) (nil) nil)
        (list (with-specifier generic (add 7) (specifier-specs s 'global))
              (with-specifier generic (add 8 nil 'x-tag) (specifier-specs s '(global)))
@@ -67,7 +67,7 @@
              (with-specifier boolean (add nil) (specifier-specs s 'global))
              (with-specifier boolean (specifier-specs s 'global))))
 
-(check "what is stored and what is returned are copies"
+(check "specifiers store and return copies"
        '([a (b)] [a (b)])
        (let ((value (vector 'a (list 'b))))
          (with-specifier generic
@@ -77,7 +77,7 @@
              (list (copy-tree first t)
                    (progn (aset first 0 'changed) (specifier-specs s 'global)))))))
 
-(check "copying takes the place of the same locales, or adds"
+(check "copying replaces the specifications of the same locales, or adds to them"
        '(((buffer . 1) (device . 7) (global . 5)) ((5 . 6) (5)) t)
        (with-specifier integer
          (add 5) (add 1 shown)
@@ -99,7 +99,7 @@
                  ;; onto itself
                  (equal (specs) (specifier-spec-list (copy-specifier s s)))))))
 
-(check "a killed buffer leaves nothing behind, a deleted window its specifications"
+(check "specifications of killed buffers are removed, those of deleted windows stay"
        '(nil 4)
        (with-specifier integer
          (let ((buffer (get-buffer-create "dies")) (lower (split-window)))
@@ -109,7 +109,7 @@
            (delete-window lower)
            (list (specs 'buffer) (specifier-specs s lower)))))
 
-(check "what specifiers and their parts must be"
+(check "errors of invalid arguments"
        '((wrong-type-argument integerp x) (wrong-type-argument natnump -1) (error "Must be t or nil" 3)
          (error "Invalid specifier type" no-type) (error "Invalid specifier locale" nowhere)
          (error "Invalid specifier tag-set" no-tag) (error "Invalid `how-to-add' flag" somehow)
@@ -127,13 +127,13 @@
                  (check-valid-spec-list '(3) 'generic)
                  (with-specifier generic (copy-specifier s (make-specifier 'integer))))))
 
-(check "the predicates answer where the checks signal"
+(check "the predicates return nil where the checks signal an error"
        '(t nil t nil t nil)
        (list (valid-instantiator-p 3 'integer) (valid-instantiator-p 'x 'integer)
              (valid-inst-list-p '((nil . 3)) 'integer) (valid-inst-list-p '((nil . x)) 'integer)
              (valid-spec-list-p '((global (nil . 3))) 'integer) (valid-spec-list-p '((global . 3)) 'integer)))
 
-(check "specifiers are equal when they hold the same"
+(check "specifiers with the same specifications are equal"
        '(t nil)
        (with-specifier integer
          (add 3)
@@ -141,13 +141,13 @@
            (list (equal s twin)
                  (progn (add 4 shown) (equal s twin))))))
 
-(check-t "an empty one prints as such"
+(check-t "a specifier without specifications prints as unspecified"
          (string-match "\\`#<integer-specifier global=<unspecified> 0x[0-9a-f]+>\\'"
                        (prin1-to-string (make-specifier 'integer))))
 
 ;; ---- Values
 
-(check "the most special locale counts: the buffer, the window, the frame, the device, all"
+(check "the first of buffer, window, frame, device and global locale that has a value counts"
        '(5 4 3 2 1 2 4)
        (with-specifier integer
          (append (mapcar '(lambda (step) (add (car step) (cdr step)) (specifier-instance s))
@@ -157,7 +157,7 @@
                               (prog1 (specifier-instance s) (set-window-buffer window shown)))
                        (specifier-instance s device)))))
 
-(check "what is tagged for other devices is passed over"
+(check "specifications with tags of other devices are ignored"
        '(2 default 1)
        (with-specifier integer
          (define-specifier-tag 'never '(lambda (device) nil))
@@ -177,12 +177,12 @@
                (condition-case problem (specifier-instance-from-inst-list s nil '((nil . 7)))
                  (t problem)))))
 
-(check "variables of windows follow their specifier at once, with a fallback when it is empty"
+(check "without specifications, the fallback counts"
        '(t nil t)
        (mapcar '(lambda (step) (eval step) (specifier-instance has-modeline-p))
                '(nil (add-spec-to-specifier has-modeline-p nil window)
                      (remove-specifier has-modeline-p))))
-(check "a fallback does not count when only the specifier itself is asked"
+(check "NO-FALLBACK ignores the fallback"
        'none
        (specifier-instance has-modeline-p nil 'none t))
 
@@ -193,7 +193,7 @@
        (let ((short '(x-tag)))
          (list (canonicalize-tag-set '(mono color mono)) (eq short (canonicalize-tag-set short)))))
 
-(check "tags of the program keep their meaning"
+(check "built-in tags cannot be redefined"
        '((error "Cannot redefine built-in specifier tags" stream)
          (error "Cannot redefine built-in specifier tags" color)
          (error "Cannot define nil, t, 'all, or 'global" all)
@@ -204,7 +204,7 @@
                (list (condition-case problem (specifier-tag-predicate 'no-tag) (t problem))
                      (specifier-tag-predicate 'mono))))
 
-(check "a new tag applies to devices that are there already; its predicate can be changed, not added"
+(check "a new tag applies to existing devices; its predicate can be changed, but not added later"
        '((t nil) (t t))
        (progn
          (define-specifier-tag 'by-predicate '(lambda (device) (eq (console-type (device-console device)) 'stream)))

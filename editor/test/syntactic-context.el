@@ -21,7 +21,7 @@
              '((nil . ".") (string . "s") (comment . "c") (block-comment . "b")))))
 
 (defun contexts ()
-  "One letter for each position of the text: what it lies in."
+  "Return a string with the context letter of each position."
   (let ((result "") (position (point-min)))
     (while (<= position (point-max))
       (goto-char position)

@@ -39,7 +39,7 @@ TEXTS = {
     "scrolled sideways": ('(setq truncate-lines t) (insert "0123456789abcdef\n01234\n\n0\t|")'
                           "(set-window-hscroll (selected-window) 10) (goto-char 3)",
                           ["$abcdef", "$", "", "$"], (0, 0)),
-    "a control character at the edge of what is scrolled away": (
+    "a control character at the end of the text that is scrolled away": (
         r'(setq truncate-lines t) (insert "abc\001defgh") (set-window-hscroll (selected-window) 5) (goto-char 2)',
         ["$defgh"], (0, 0)),
     "a line changed, and point moved below the window": (
@@ -48,7 +48,7 @@ TEXTS = {
         ["8", "9", "10", "11", "12"], (4, 2)),
     "below a line that has grown": (r'(insert "abc\ndef") (goto-char 2) (sit-for 0) (insert "x") (sit-for 0) (goto-char 7)',
                                     ["axbc", "def"], (1, 1)),
-    "a mark typed behind the last letter of a line that goes on": (
+    "a combining mark typed after the last letter of a screen line": (
         r'(insert (make-string 29 ?a) "bc") (goto-char 30) (sit-for 0) (insert "\314\210")',
         ["a" * 29 + "\u0308\\", "bc"], (1, 0)),
     "a glyph before a letter that new text moves to the next line": (
@@ -56,12 +56,12 @@ TEXTS = {
           (save-excursion (goto-char 2) (insert "b"))""", ["ab" + "a" * 27 + "\\", "a<" + "a" * 11], (1, 13)),
     "indented lines hidden": ('(setq selective-display 4) (insert "a\n    b\n    c\nd\n   e") (goto-char 7)',
                               ["a ...", "d", "   e"], (0, 1)),
-    "lines hidden behind a long one": (r'(setq selective-display 2) (insert (make-string 27 ?a) "\n  b") (goto-char 28)',
+    "indented lines hidden after a long one": (r'(setq selective-display 2) (insert (make-string 27 ?a) "\n  b") (goto-char 28)',
                                        ["a" * 27 + " .."], (0, 27)),
-    "hidden behind returns": (r'(setq selective-display t) (insert "a\rb\nc\r\nd")', ["a ...", "c ...", "d"], None),
-    "hidden behind returns, by a number that means no indentation": (
+    "text hidden after carriage returns": (r'(setq selective-display t) (insert "a\rb\nc\r\nd")', ["a ...", "c ...", "d"], None),
+    "text hidden after carriage returns by the number 0": (
         r'(setq selective-display 0) (insert "a\rb\n  c")', ["a ...", "  c"], None),
-    "hidden without a mark": (r'(setq selective-display t selective-display-ellipses nil) (insert "a\rb\nc")',
+    "hidden text without an ellipsis": (r'(setq selective-display t selective-display-ellipses nil) (insert "a\rb\nc")',
                               ["a", "c"], None),
     "invisible text": ('(setq buffer-invisibility-spec (quote (no (yes . t)))) (insert "abc\ndef\nghi")'
                        "(set-extent-property (make-extent 2 3) 'invisible 'no)"
@@ -84,7 +84,7 @@ TEXTS = {
                                    (set-extent-begin-glyph e (make-glyph (car row)))
                                    (set-extent-property e 'begin-glyph-layout (cdr row))))
                   '(("+++" . whitespace) ("*" . inside-margin)))""", ["+++*ab"], None),
-    "text typed before a glyph that stood over its last blank": (
+    "text typed before a glyph that covers white space": (
         """(insert "ab ") (let ((e (make-extent 1 3))) (set-extent-end-glyph e (make-glyph "<<<"))
           (set-extent-property e 'end-glyph-layout 'whitespace)) (sit-for 0) (insert "x")""", ["ab x<<<"], (0, 4)),
     "lines that are higher than their text": (
@@ -108,10 +108,10 @@ TEXTS = {
         r"""(setq truncate-lines t) (set-glyph-image truncation-glyph "\342\206\222" (current-buffer)) (set-frame-width nil 30)
           (insert "ab" (make-string 40 ?c)) (set-extent-begin-glyph (make-extent 2 3) (make-glyph "\346\227\245\303"))""",
         ["a日?b" + "c" * 24 + "→"], None),
-    "a glyph that has shown nothing": (
+    "a glyph that gets its first image": (
         """(insert "abc") (let ((glyph (make-glyph))) (set-extent-begin-glyph (make-extent 2 3) glyph) (sit-for 0)
           (set-glyph-image glyph ">>"))""", ["a>>bc"], None),
-    "a glyph that becomes another": (
+    "a glyph that gets another image": (
         r"""(insert "abc") (let ((glyph (make-glyph "<<"))) (set-extent-begin-glyph (make-extent 2 3) glyph) (sit-for 0)
           (set-glyph-image glyph ">>"))""", ["a>>bc"], None),
     "a display table that a face gets later": (
@@ -130,14 +130,14 @@ TEXTS = {
         '(mapcar (quote insert) "many lines of few characters\n") (insert (make-string 99 ?\n)) (goto-char 1) (sit-for 0)'
         r'(set-window-buffer w b)) (insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12")',
         ["8", "9", "10", "11", "12"], (4, 2)),
-    "functions told of windows": (
+    "hooks for scrolling and for new sizes": (
         r"""(let (told) (insert (make-string 30 ?\n)) (goto-char 1) (sit-for 0)
           (let ((window-scroll-functions '((lambda (w start) (setq told (cons start told)))))
                 (window-size-change-functions '((lambda (f) (setq told (cons 'sizes told))))))
             (set-window-start (selected-window) 5) (goto-char 5) (sit-for 0) (insert "x") (sit-for 0)
             (split-window) (sit-for 0) (delete-other-windows) (sit-for 0))
           (erase-buffer) (insert (prin1-to-string (nreverse told))))""", ["(5 sizes sizes)"], None),
-    "a start within a line that was asked for": (
+    "a window start within a line, after widening": (
         r'(insert "one two\nthree\n") (goto-char 6) (narrow-to-region 5 9) (recenter 0) (sit-for 0)'
         r'(condition-case nil (scroll-down nil) (error nil)) (widen) (sit-for 0) (insert "!")', ["t!wo", "three"], (0, 2)),
     "scrolling by lines after a start within a line": (
@@ -216,7 +216,7 @@ class Redisplay(unittest.TestCase):
                 self.assertEqual(screen.line(8), text)
                 self.assertEqual({attributes for _, attributes in screen.cells[8]}, {frozenset({7})})
 
-    def test_the_modeline_tells_where_point_is_moved(self):
+    def test_the_modeline_shows_where_redisplay_moves_point(self):
         part = self.draw(r"""(setq-default modeline-format "%l") (setq modeline-format "%l")
             (insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n") (goto-char 1) (split-window) (sit-for 0)
             (set-window-start (next-window) 13) (sit-for 0) (ding t)""", 10, 30)[0]
@@ -245,7 +245,7 @@ class Redisplay(unittest.TestCase):
   (ding t))""", 24, 60)[0]
         screen = Screen(24, 60)
         screen.write(part)
-        self.assertEqual(screen.line(16), "5")  # two of its six lines stay
+        self.assertEqual(screen.line(16), "5")  # two of its six lines stay in view
 
     def test_the_column_is_that_of_the_cursor(self):
         parts = self.draw(r"""(erase-buffer) (insert "a\303\251\346\227\245u\314\210\t\320\266\360\237\230\200 a\314\210|") (setq columns nil)
@@ -255,7 +255,7 @@ class Redisplay(unittest.TestCase):
     (sit-for 0)
     (ding t)
     (setq columns (cons (current-column) columns) place (1+ place))
-    ;; There and back: the column is that of the letter's beginning.
+    ;; Moving to the column leads back to the beginning of the letter.
     (move-to-column (prog1 (car columns) (beginning-of-line)))
     (if (/= (current-column) (car columns)) (setq columns (cons (point) columns)))))
 (erase-buffer) (insert (prin1-to-string (nreverse columns))) (sit-for 0) (ding t)""", 10, 60)
@@ -277,12 +277,11 @@ class Redisplay(unittest.TestCase):
                 self.assertEqual(updated, (screen.cells, screen.row, screen.column), f"seed {seed}, after step {step}")
 
 
-# Changes of all kinds in an order that looks like chance. Each is drawn, and after four of them everything
-# is, so that updates build on one another.
+# Random changes. Each is drawn, and after every four of them the whole screen is drawn again for comparison.
 #
-# This is for faults that nobody knows yet. Any new change makes other walks of the same seeds, so what one
-# finds becomes a row of TEXTS. Who works on redisplay tries more: SEEDS="100 400" for those from 100 on.
-# 5609 is the one seed that never changes.
+# This finds unknown faults. When it finds one, add a row to TEXTS, because the seeds give other changes once
+# the list is edited. After work on redisplay, try more seeds: SEEDS="100 400" tries those from 100 to 399.
+# 5609 is no use as a seed: the generator never leaves it.
 SEEDS = range(*map(int, os.environ.get("SEEDS", "1 6").split()))
 CHANGES = r"""
 (setq extent nil)

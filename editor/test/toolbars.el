@@ -5,7 +5,7 @@
 (defun problem (descriptor)
   (condition-case error (check-toolbar-button-syntax descriptor) (error (nth 1 error))))
 
-(check "buttons and blanks, and what is wrong with others"
+(check "valid buttons and blanks, and the errors of others"
        '(t t t t t
          "toolbar button descriptors must be vectors"
          "toolbar button descriptors must be 2 or 4 long"
@@ -25,14 +25,14 @@
                      [nil nil t nil]
                      (vector (make-list 7 glyph) nil t nil) (vector (list nil glyph) nil t nil)
                      [glyphs nil t 5])))
-(check "errors can be passed over" nil (check-toolbar-button-syntax [:size 10] t))
+(check "NOERROR returns nil instead of an error" nil (check-toolbar-button-syntax [:size 10] t))
 
-(check "a toolbar is a list of them, with at most one partition"
+(check "a toolbar is a list of buttons and blanks, with at most one partition"
        '(t nil nil nil)
        (mapcar '(lambda (toolbar) (valid-instantiator-p toolbar 'toolbar))
                '(([:style 2D] nil [:style 3D]) ([:style 2D] nil nil) [:style 2D] ([:style 2D] . 3))))
 
-(check "the default toolbar moves with its size"
+(check "the default toolbar and its size move together"
        '((top t t) (left t nil t) (error "Invalid toolbar position" middle))
        (let ((falls-back '(lambda (on side) (eq (specifier-fallback side) on))))
          (prog1

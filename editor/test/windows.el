@@ -1,5 +1,5 @@
-;; Windows: the tree they form, their sizes, their cyclic order, and snapshots of them.
-;; The frame of the program in batch mode serves as well as one that somebody sees.
+;; Windows: their tree, sizes and cyclic order, and window configurations.
+;; Batch mode has a frame with windows, too.
 
 (setq window-min-height 4 window-min-width 10)
 
@@ -38,7 +38,7 @@
        '(vertical 11 12)
        (on-frame 23 (split-window) (frame-tree)))
 
-(check "a split the same way adds a child, one the other way a level"
+(check "splitting in the same direction adds a child, in the other direction a level"
        '((vertical 10 5 5) (vertical 10 (horizontal 40 40) 5))
        (on-frame 20
          (split-window)
@@ -56,7 +56,7 @@
            (setcar (cdr (cdr (car (cdr edges)))) 30) ; without the divider
            edges)))
 
-(check "windows that would be too small"
+(check "errors of split-window"
        '((error "Window height 1 too small (after splitting)")
          (error "Window height 3 too small (after splitting)")
          (error "Window width 5 too small (after splitting)")
@@ -82,7 +82,7 @@
 
 ;; ---- Deleting
 
-(check "a neighbour takes the space, the previous one if there is one"
+(check "the previous window takes the space of a deleted one, or else the next window"
        '((vertical 10 10) (vertical 15 5) (vertical 15 5))
        (on-frame 20
          (mapcar '(lambda (n)
@@ -93,7 +93,7 @@
                     (frame-tree))
                  '(2 1 0))))
 
-(check "the last of two children takes the place of their parent"
+(check "an only child replaces its parent"
        '((vertical 10 10) t 0)
        (on-frame 20
          (let* ((below (split-window)) (beside (split-window below nil t)))
@@ -114,14 +114,14 @@
 
 ;; ---- Sizes
 
-(check "a combination shares a new size out in proportion"
+(check "windows keep their proportions when the frame changes its size"
        '((vertical 10 20 30) (vertical 5 10 15))
        (on-frame 60
          (split-window nil 10)
          (split-window (next-window) 20)
          (list (frame-tree) (progn (set-frame-height nil 31) (frame-tree)))))
 
-(check "a frame that shrinks and grows line by line leaves the windows their shares"
+(check "windows keep their proportions when the frame shrinks and grows line by line"
        '((vertical 14 13) (vertical 20 20))
        (on-frame 40
          (split-window)
@@ -132,7 +132,7 @@
                     (frame-tree))
                  '(28 41))))
 
-(check "a line that a window was given stays there when the frame grows and shrinks"
+(check "a window that was resized keeps its size when the frame grows and shrinks"
        '((vertical 17 16) (vertical 16 17))
        (on-frame 32
          (split-window)
@@ -164,7 +164,7 @@
                           '(0 1 2)))
                '(nil t)))
 
-(check "growing at the cost of the next window, of the previous one, of all of them"
+(check "enlarge-window shrinks the next window, else the previous one, else all others"
        '((vertical 13 7) (vertical 7 13) (vertical 16 4) (vertical 4 4 12))
        (on-frame 20
          (list (progn (split-window) (enlarge-window 3) (frame-tree))
@@ -181,7 +181,7 @@
                       (shrink-window 7)
                       (eq (frame-root-window) new))))
 
-;; They have no parent to take from, only the minibuffer.
+;; They can only give their lines to the minibuffer.
 (check "windows side by side keep the minimum when all of them shrink"
        '((horizontal 40 40) 4)
        (on-frame 20
@@ -189,7 +189,7 @@
          (shrink-window 30)
          (list (frame-tree) (window-pixel-height (frame-root-window)))))
 
-(check "a window that grows stays, even below the minimum" '((vertical 3 4 4) (vertical 3 4 4))
+(check "enlarging a window never deletes it, even below the minimum" '((vertical 3 4 4) (vertical 3 4 4))
        (mapcar '(lambda (lines)
                   (on-frame 11
                     (let ((window-min-height 2)) (split-window nil 2) (split-window (next-window) 5))
@@ -197,7 +197,7 @@
                     (frame-tree)))
                '(1 5)))
 
-(check "there must be somebody to take from"
+(check "errors of enlarge-window"
        '((error "Won't change only window") (error "No other window to side of this one"))
        (on-frame 20
          (list (condition-case error (enlarge-window 1) (error error))
@@ -238,7 +238,7 @@
                  (window-point new)
                  (window-point old)))))
 
-(check "the last buffer that windows can show stays" '(nil "*scratch*")
+(check "the last buffer is not killed" '(nil "*scratch*")
        (on-frame 20
          (mapcar '(lambda (buffer) (if (eq (aref (buffer-name buffer) 0) ? ) nil (kill-buffer buffer))) (buffer-list))
          (list (save-excursion (set-buffer " *Echo Area*") (kill-buffer "*scratch*"))
@@ -284,13 +284,13 @@
                       (- 3 (length (memq (selected-window) order))))
                    '(1 -2 1)))))
 
-(check "the window below; below the last, the first"
+(check "next-vertical-window returns the window below, and the first one after the last"
        '(t t)
        (on-frame 24
          (let ((top (selected-window)) (low (split-window)))
            (list (eq (next-vertical-window top) low) (eq (next-vertical-window low) top)))))
 
-(check "edges"
+(check "which edges of the frame a window touches"
        '((t nil t t) (nil t t nil) (nil t nil t))
        (on-frame 24
          (let* ((top (selected-window)) (left (split-window)) (right (split-window left nil t)))
@@ -298,7 +298,7 @@
                                       (window-leftmost-p w) (window-rightmost-p w)))
                    (list top left right)))))
 
-(check "the window used longest ago, but rather a wide one; and the largest"
+(check "the least recently used window as wide as the frame, and the largest window"
        '(t t)
        (on-frame 30
          (let* ((top (selected-window)) (left (split-window nil 10)) (right (split-window left nil t)))
@@ -308,7 +308,7 @@
            (list (eq (get-lru-window) top)
                  (eq (get-largest-window) left)))))
 
-(check "windows by their buffers"
+(check "finding and deleting windows by their buffers"
        '(t nil (vertical 15 5))
        (on-frame 20
          (let ((new (split-window)))
@@ -322,9 +322,9 @@
                         (split-window nil 15)
                         (frame-tree))))))
 
-;; ---- Snapshots
+;; ---- Window configurations
 
-(check "a snapshot brings back the very same windows"
+(check "a configuration restores the same window objects"
        '((vertical 10 (horizontal 40 40)) (vertical 10 (horizontal 40 40)) t)
        (on-frame 20
          (split-window (split-window) nil t)
@@ -332,7 +332,7 @@
            (save-window-excursion (delete-other-windows))
            (list before (frame-tree) (equal windows (all-windows))))))
 
-(check "points and buffers come back too, except that of a killed buffer"
+(check "a configuration restores points and buffers, except killed buffers"
        '("text" "*scratch*" 4 4)
        (on-frame 20
          (set-buffer "text")
@@ -356,7 +356,7 @@
                  (progn (save-window-excursion (select-window new) (goto-char 1))
                         (window-point new))))))
 
-(check "a frame that has become smaller: the windows that still fit come back, at least the selected one"
+(check "on a smaller frame, a configuration restores the windows that fit, at least the selected one"
        '(t (vertical 4 5) 4)
        (on-frame 59
          (let ((used (selected-window)) (saved (progn (split-window nil 5) (current-window-configuration))))
@@ -367,8 +367,8 @@
                  (progn (split-window) (frame-tree))
                  window-min-height))))
 
-;; At its new height the frame has no room for the window in use, at its new width for one column only.
-(check "a frame that has become lower and narrower keeps the selected window of a snapshot"
+;; The frame becomes too low for the selected window, and too narrow for two columns.
+(check "a configuration restores the selected window even without room for it"
        t
        (on-frame 20
          (let* ((used (select-window (split-window nil 40 t)))
@@ -379,7 +379,7 @@
            (set-window-configuration saved)
            (eq (selected-window) used))))
 
-(check "snapshots are equal as long as nothing has changed"
+(check "configurations are equal until something changes"
        '(t nil)
        (on-frame 20
          (let* ((new (split-window)) (first (current-window-configuration)))
@@ -387,7 +387,7 @@
                  (progn (set-window-point new 3)
                         (equal first (current-window-configuration)))))))
 
-(check "a snapshot of more windows than have records at hand"
+(check "a configuration of more windows than the free lists have records for"
        12
        (on-frame 60
          (let ((n 11))
