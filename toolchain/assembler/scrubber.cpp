@@ -120,16 +120,17 @@ struct raw_input {
     long lines_left() const { return std::count(from, end, '\n'); }
 };
 
-constexpr char no_division[] = "`/' begins a comment here; koda has no division";
-
-// Whether a comment looks like an operator, as in SIZE/4 or rep/movsb. `ret/0' is a real comment.
-static bool looks_like_operator(char before, raw_input& input)
+// Returns the comment up to the end of its line, and moves INPUT there.
+static std::string take_comment(raw_input& input)
 {
-    if (*input.from != '/' || (!isalnum(before) && before != ')'))
-        return false;
-    int after = input.peek_second();
-    bool in_mnemonic = now.state == operation || now.state == first_word;
-    return in_mnemonic ? isalpha(after) : isalnum(after) || after == '(';
+    std::string comment;
+    while (input.peek() != raw_input::at_end && *input.from != '\n') {
+        const void* newline = memchr(input.from, '\n', size_t(input.end - input.from));
+        const char* stop = newline ? static_cast<const char*>(newline) : input.end;
+        comment.append(input.from, stop);
+        input.from = stop;
+    }
+    return comment;
 }
 
 // Whether a statement follows the end of a C comment.
@@ -145,39 +146,31 @@ static bool hides_statement(std::string_view comment)
     return !comment.starts_with('#') && !comment.starts_with('/');
 }
 
-// Whether a comment after an operand is just a number, as in SIZE / 4.
-static bool is_divisor(std::string_view comment)
+// Whether a '/' looks like an operator, as in SIZE/4, SIZE / 4 and rep/movsb. `ret/0' is a real
+// comment. BEFORE is the byte directly before the '/', 0 after a blank.
+static bool looks_like_operator(char before, std::string_view comment)
 {
+    bool in_operands = now.state == operand_word || now.state == between_operands;
+    char after = comment.size() > 1 ? comment[1] : ' ';
+    if (isalnum(before) || before == ')')
+        if (isalpha(after) || (in_operands && (isdigit(after) || after == '(')))
+            return true;
     size_t start = comment.find_first_not_of(" \t", 1);
-    if (start == comment.npos || !isdigit(comment[start]))
+    if (!in_operands || start == comment.npos || !isdigit(comment[start]))
         return false;
     size_t end = comment.find_last_not_of(" \t\r") + 1;
     return std::all_of(comment.begin() + start, comment.begin() + end, isalnum);
 }
 
-// Skips a comment up to the end of its line. Returns false if the file ends first.
-static bool skip_comment(raw_input& input)
+// Warns about a comment that contains what was probably meant as code.
+static void check_comment(char before, std::string_view comment, const raw_input& input)
 {
-    bool is_like_c = input.peek() == '/' && input.peek_second() == '*';
-    bool may_divide = input.peek() == '/' && isspace(input.peek_second()) &&
-                      (now.state == operand_word || now.state == between_operands);
-    std::string text;
-    while (input.peek() != raw_input::at_end) {
-        auto newline =
-            static_cast<const char*>(memchr(input.from, '\n', size_t(input.end - input.from)));
-        const char* stop = newline ? newline : input.end;
-        if (is_like_c || may_divide)
-            text.append(input.from, stop);
-        input.from = stop;
-        if (newline) { // the caller handles it
-            if (is_like_c && hides_statement(text))
-                warn_in_source(input.lines_left(), "comments end with their line, not at `*/'");
-            if (may_divide && is_divisor(text))
-                warn_in_source(input.lines_left(), no_division);
-            return true;
-        }
+    if (comment.starts_with("/*")) {
+        if (hides_statement(comment))
+            warn_in_source(input.lines_left(), "comments end with their line, not at `*/'");
+    } else if (comment.starts_with('/') && looks_like_operator(before, comment)) {
+        warn_in_source(input.lines_left(), "`/' begins a comment here; koda has no division");
     }
-    return false;
 }
 
 int escaped_control(int letter)
@@ -368,15 +361,16 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
             *to++ = ';';
             now.state = line_start;
             break;
-        case comment_byte:
-            if (input.from == run_end && looks_like_operator(to[-1], input))
-                warn_in_source(input.lines_left(), no_division);
-            if (!skip_comment(input)) {
+        case comment_byte: {
+            char before = input.from == run_end ? to[-1] : '\0';
+            check_comment(before, take_comment(input), input);
+            if (input.peek() == raw_input::at_end) {
                 warn_at_end_of_file("in comment; newline inserted");
                 *to++ = '\n';
                 now.state = line_start;
             }
             break;
+        }
         case colon_byte:
             ++input.from;
             *to++ = ':';
