@@ -58,6 +58,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
          (search (if (or words regexp) 're-search-forward 'search-forward))
          (case-fold-search (and case-fold-search (not (has-capitals-p from regexp))))
          (exactly (or (not case-fold-search) (has-capitals-p to regexp)))
+         (whole-letters t)
          (count 0)
          (match (replace-next-match search pattern (point)))
          places)                        ; that were asked about: (START), where replaced (START OLD-TEXT NEW-END)
@@ -66,7 +67,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
         (while match
           (let* ((start (car match)) (end (cadr match))
                  (old (if query (buffer-substring start end)))
-                 (answer (progn (goto-char end) (if query (replace-ask start from to) 'yes)))
+                 (answer (progn (goto-char end) (if query (let (whole-letters) (replace-ask start from to)) 'yes)))
                  next)
             ;; A program may have changed the match while the question was open.
             (if (and query (memq answer '(yes all last)) (not (string= old (buffer-substring start end))))
@@ -82,7 +83,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
               (if (memq answer '(no quit))
                   (push (list (copy-marker start t)) places)
                 (store-match-data match)
-                (let ((whole-letters t)) (replace-match to exactly (not regexp)))
+                (replace-match to exactly (not regexp))
                 (setq count (1+ count))
                 (if query (push (list (copy-marker start t) old (point-marker)) places))))
             (if (eq answer 'all) (setq query nil))
@@ -98,7 +99,7 @@ AFTER-MATCH means that the last match ended at START: an empty match there does 
 newline."
   (save-excursion
     (goto-char start)
-    (let ((whole-letters t) (more t) match)
+    (let ((more t) match)
       (while (and more (funcall search pattern nil t))
         (if (and (= (match-beginning 0) (match-end 0))
                  (or (and after-match (= (point) start)) (and (eobp) (bolp) (not (bobp)))))
