@@ -1,29 +1,30 @@
-;;; motion.el --- moving point, and telling where it is
+;;; motion.el --- moving point, and showing where it is
 
 (defvar goal-column nil
-  "The column that vertical motion keeps to, when it is a number.")
+  "The column to which \\[next-line] and \\[previous-line] always go, or nil.")
 
 (defvar temporary-goal-column 0
-  "The column in which a run of vertical motions began.")
+  "The column in which consecutive vertical motions began.")
 
 (defvar next-line-add-newlines nil
   "*Non-nil means that \\[next-line] makes new lines at the end of the buffer.")
 
 (defun next-line (count)
-  "Go down COUNT lines and stay in the column, as far as the lines reach."
+  "Go down COUNT lines, to the same column if the line is long enough."
   (interactive "_p")
   (line-move count))
 
 (defun previous-line (count)
-  "Go up COUNT lines and stay in the column, as far as the lines reach."
+  "Go up COUNT lines, to the same column if the line is long enough."
   (interactive "_p")
   (line-move (- count)))
 
 (defun line-hidden-p ()
-  "Say whether `selective-display' hides this line."
-  (and (integerp selective-display)
-       (> selective-display 0)
-       (>= (current-indentation) selective-display)))
+  "Say whether this line is hidden: by `selective-display', or by the property `invisible' of its first character."
+  (or (and (integerp selective-display)
+           (> selective-display 0)
+           (>= (current-indentation) selective-display))
+      (text-hidden-p (point-at-bol))))
 
 (defun leave-hidden-lines ()
   "Go from a hidden line to the end of the line shown above it."
@@ -32,34 +33,29 @@
     (end-of-line)))
 
 (defun forward-shown-line (count)
-  "Go down COUNT lines, up when it is negative, past those that `selective-display' hides.
-Return how many lines are missing."
-  (let ((here (point)) (step (if (< count 0) -1 1)) (missing (abs count)) moved)
-    (if (not (and (integerp selective-display) (> selective-display 0)))
-        (setq missing (abs (forward-line count)))
-      (while (and (> missing 0)
-                  (progn (setq here (point)
-                               moved (= (forward-line step) 0))
-                         (while (and moved (line-hidden-p)) (setq moved (= (forward-line step) 0)))
-                         moved))
-        (setq missing (1- missing)))
-      (if (line-hidden-p) (goto-char here))) ; all that follows is hidden
-    ;; `forward-line' takes the end of a last line without newline for another line.
-    (if (and (> count 0) (eobp) (not (bolp)) (/= (point) here)) (1+ missing) missing)))
+  "Go down COUNT lines, up when it is negative, without counting hidden ones. Return how many lines are missing."
+  (let ((here (point)) (step (if (< count 0) -1 1)) (missing (abs count)))
+    (while (and (> missing 0)
+                (= (forward-line step) 0)
+                (bolp))                 ; `forward-line' also succeeds when it goes to the end of the last line
+      (unless (line-hidden-p)
+        (setq here (point) missing (1- missing))))
+    (if (line-hidden-p) (goto-char here)) ; all that follows is hidden
+    missing))
 
 (defun line-move (count)
-  "Go down COUNT lines, up when it is negative, and keep to the column."
+  "Do the work of `next-line' and, if COUNT is negative, `previous-line'."
   (unless (memq last-command '(next-line previous-line))
     (setq temporary-goal-column (if (and (eolp) (not (bolp))) 99999 (current-column))))
   (let ((missing (forward-shown-line count)))
     (cond ((= missing 0))
           ((< count 0) (signal 'beginning-of-buffer nil))
-          (next-line-add-newlines (break-line missing))
+          (next-line-add-newlines (goto-char (point-max)) (break-line missing))
           (t (signal 'end-of-buffer nil))))
   (move-to-column (or goal-column temporary-goal-column)))
 
 (defun beginning-of-buffer (&optional tenths)
-  "Go to the beginning of the buffer and leave the mark where point was, unless the region is active.
+  "Go to the beginning of the buffer. Set the mark where point was, unless the region is active.
 With a prefix argument, go that many tenths of the buffer from its beginning."
   (interactive "_P")
   (leave-mark)
@@ -67,7 +63,7 @@ With a prefix argument, go that many tenths of the buffer from its beginning."
   (if tenths (goto-tenth (prefix-numeric-value tenths))))
 
 (defun end-of-buffer (&optional tenths)
-  "Go to the end of the buffer and leave the mark where point was, unless the region is active.
+  "Go to the end of the buffer. Set the mark where point was, unless the region is active.
 With a prefix argument, go that many tenths of the buffer from its end."
   (interactive "_P")
   (leave-mark)
@@ -85,7 +81,7 @@ With a prefix argument, go that many tenths of the buffer from its end."
   (forward-word (- count)))
 
 (defun forward-sexp (&optional count)
-  "Go over COUNT balanced expressions, backward when it is negative."
+  "Go over COUNT balanced expressions, backward if COUNT is negative."
   (interactive "_p")
   (let ((count (or count 1)))
     (goto-char (or (scan-sexps (point) count) (if (> count 0) (point-max) (point-min))))
@@ -97,19 +93,19 @@ With a prefix argument, go that many tenths of the buffer from its end."
   (forward-sexp (- (or count 1))))
 
 (defun up-list (&optional count)
-  "Go back to the beginning of the parentheses that point is in, COUNT levels up; to their end if it is negative."
+  "Go back to the opening parenthesis around point, COUNT levels up. If COUNT is negative, go after the closing one."
   (interactive "_p")
   (let ((count (or count 1)))
     (goto-char (or (scan-lists (point) (if (> count 0) -1 1) (abs count)) (error "Not in parentheses")))))
 
 (defun down-list (&optional count)
-  "Go into the next parentheses, COUNT levels down; back into those before point if it is negative."
+  "Go into the next parentheses, COUNT levels down. If COUNT is negative, go back into those before point."
   (interactive "_p")
   (let ((count (or count 1)))
     (goto-char (or (scan-lists (point) (if (> count 0) 1 -1) (- (abs count))) (error "No parentheses here")))))
 
 (defun back-to-indentation ()
-  "Go to the first character of the line that is no blank."
+  "Go to the first character of the line that is not a blank."
   (interactive "_")
   (beginning-of-line)
   (skip-chars-forward " \t"))
@@ -123,7 +119,7 @@ With a prefix argument, go that many tenths of the buffer from its end."
     (forward-line (1- line))))
 
 (defun forward-paragraph (&optional count)
-  "Go to the end of the paragraph, COUNT times; backward when COUNT is negative."
+  "Go to the end of the paragraph, COUNT times. If COUNT is negative, go back to its beginning."
   (interactive "_p")
   (let ((count (or count 1)))
     (while (> count 0)
@@ -148,11 +144,11 @@ With a prefix argument, go that many tenths of the buffer from its end."
 ;; ---- Places
 
 (defun part-of (dividend divisor whole)
-  "Return DIVIDEND / DIVISOR of WHOLE. The product may be larger than integers can be."
+  "Return WHOLE * DIVIDEND / DIVISOR. The product may be too large for an integer."
   (truncate (/ (* 1.0 dividend whole) divisor)))
 
 (defun what-cursor-position ()
-  "Show the character at point, its code, and its place in the buffer."
+  "Show the character at point, its code and its position."
   (interactive "_")
   (let ((place (format "point=%d of %d (%d%%) column %d" (point) (buffer-size)
                        (if (> (buffer-size) 0) (part-of (1- (point)) (buffer-size) 100) 0)
@@ -163,7 +159,7 @@ With a prefix argument, go that many tenths of the buffer from its end."
         (message "Char: %s (0%o, %d, 0x%x)  %s" (text-char-description code) code code code place)))))
 
 (defun count-lines (start end)
-  "Return how many lines the text between START and END has; a part of one at its end counts."
+  "Return the number of lines between START and END, including an incomplete last line."
   (save-excursion
     (save-restriction
       (narrow-to-region start end)

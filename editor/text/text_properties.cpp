@@ -7,7 +7,9 @@
 #include "core/errors.hpp"
 #include "core/property_lists.hpp"
 #include "core/quit.hpp"
+#include "text/buffer.hpp"
 #include "text/extent.hpp"
+#include "text/extent_fragment.hpp"
 #include "text/extent_map.hpp"
 #include "text/positions.hpp"
 #include "text/start_up_steps.hpp"
@@ -19,7 +21,7 @@ static Lisp_Object default_text_properties;
 static constinit struct {
     symbol_global text_prop{"text-prop"}, start_open{"start-open"}, end_closed{"end-closed"},
         start_closed{"start-closed"}, end_open{"end-open"}, paste_function{"paste-function"},
-        paste{"text-prop-extent-paste-function"};
+        paste{"text-prop-extent-paste-function"}, invisible{"invisible"};
 } symbols;
 
 static bool is_run(const extent* e)
@@ -110,6 +112,14 @@ static Lisp_Object get_char_property(Lisp_Object position, Lisp_Object property,
                                      Lisp_Object at_flag)
 {
     return look_up(position, property, object, at_flag, char_property_at);
+}
+
+// (text-hidden-p POSITION)
+// Return t if the character at POSITION has a property `invisible' that hides it.
+static Lisp_Object text_hidden_p(Lisp_Object position)
+{
+    Lisp_Object value = get_char_property(position, symbols.invisible, nil, nil);
+    return box_bool(value != nil && is_hidden(value, current_buffer_record->invisibility_spec));
 }
 
 // ---- Changing properties
@@ -443,6 +453,7 @@ static Lisp_Object previous_single_property_change(Lisp_Object position, Lisp_Ob
 constinit primitive text_property_primitives[] = {
     {"get-text-property", get_text_property, required(2)},
     {"get-char-property", get_char_property, required(2)},
+    {"text-hidden-p", text_hidden_p},
     {"put-text-property", put_text_property, required(4)},
     {"put-nonduplicable-text-property", put_nonduplicable_text_property, required(4)},
     {"add-text-properties", add_text_properties, required(3)},

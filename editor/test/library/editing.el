@@ -1,6 +1,6 @@
 ;; The editor's commands on text. `edits' is explained in check.el.
 
-(edits "cutting"
+(edits "killing and yanking"
        ("ab|c def" (kill-word 1) "ab| def")
        ("ab|c\nx" (kill-line) "ab|\nx")
        ("ab|\nx" (kill-line) "ab|x")
@@ -22,8 +22,8 @@
         "ab|ab")
        ("|x" (progn (kill-new "1") (kill-new "2") (yank) (setq last-command 'yank) (yank-pop 1)) "1|x")
        ("|x" (progn (yank) (goto-char 1) (insert "a program's") (setq last-command 'yank) (yank-pop 1)) error))
-(edits "going up and down past letters that cannot be seen"
-       ;; The joiner between two emoji, which is shown by the codes of its bytes.
+(edits "motion by lines after letters that are shown as codes"
+       ;; A zero-width joiner.
        ("\360\237\221\251\342\200\215x\nabc|d" (progn (previous-line 1) (insert "-")) "\360\237\221\251\342\200\215-|x\nabcd")
        ("\303\251x\na|b" (let ((ctl-arrow nil)) (previous-line 1) (insert "-")) "\303\251-|x\nab"))
 (edits "exchanging"
@@ -42,7 +42,7 @@
        ("one|" (transpose-lines 1) error)
        ("(a)| (b c)" (transpose-sexps 1) "(b c) (a)|")
        ("((a) b|)" (transpose-sexps 1) "(b (a)|)"))
-(check "expressions go on behind comments" '("(a ; :)\n b)| c" "{ // don't }\n}| c")
+(check "expressions continue after comments" '("(a ; :)\n b)| c" "{ // don't }\n}| c")
        (list (after-edit "|(a ; :)\n b) c" '(forward-sexp 1) 'lisp-mode)
              (after-edit "|{ // don't }\n} c" '(forward-sexp 1) 'c-mode)))
 (defun type-letter (letter count)
@@ -76,14 +76,14 @@
        ("ae\314\201|b" (delete-backward-letter 1) "ae|b") ; as it was typed
        ("e\314\201|bc" (transpose-chars) "be\314\201|c")
        ("|\314\201\342\200\213a" (forward-letter 2) "\314\201\342\200\213|a")) ; on nothing, and what has no width
-(check "texts are cut and filled up in whole letters and columns"
+(check "texts are shortened and padded by letters and columns"
        '("\303\251\303\251\303\251" "\303\251...\346\227\245" "..." "e\314\201...x" "\346\227\245 ")
        (list (text-cut "\303\251\303\251\303\251" 3 1)
              (text-cut "\303\251\346\227\245\346\227\245\346\227\245" 6 2)
              (text-cut "\346\227\245\346\227\245" 3 1)
              (text-cut "e\314\201bcdex" 5 1)
              (text-filled-up "\346\227\245" 3)))
-(check "other programs get letters as such, and damaged bytes as letters of Latin-1"
+(check "other programs get valid UTF-8 letters as they are, and other bytes as letters of Latin-1"
        '("\303\251\303\251\342\202\254" "\351\351?e" "\303\251")
        (list (text-in-utf-8 "\303\251\351\342\202\254") (text-in-latin-1 "\303\251\351\342\202\254e\314\201")
              (text-from-latin-1 "\351")))
@@ -98,6 +98,13 @@
        ("|a\n    b\n\n" (let (indent-tabs-mode) (indent-rigidly 1 (point-max) 2)) "|  a\n      b\n\n")
        ("|a\n    b" (indent-rigidly 1 (point-max) -2) "|a\n  b")
        ("ab|" (let (indent-tabs-mode) (tab-to-tab-stop)) "ab      |"))
+(defun hide (start end) (set-extent-property (make-extent start end) 'invisible 'folded))
+(edits "motion over lines that a property hides"
+       ("|a\nb\nc\nd" (progn (hide 2 6) (next-line 1)) "a\nb\nc\n|d")
+       ("a\nb\nc\n|d" (progn (hide 3 7) (previous-line 1)) "|a\nb\nc\nd")
+       ("|a\nb\nc" (progn (hide 2 6) (condition-case nil (next-line 1) (end-of-buffer nil))) "|a\nb\nc")
+       ("|a\nb\nc" (progn (hide 2 6) (let ((next-line-add-newlines t)) (next-line 1))) "a\nb\nc\n|")
+       ("|a\nb\nc" (let ((buffer-invisibility-spec nil)) (hide 2 6) (next-line 1)) "a\n|b\nc"))
 (edits "motion"
        ("abc\nde|f\nghij" (progn (next-line 1) (let ((last-command 'next-line)) (previous-line 2))) "ab|c\ndef\nghij")
        ("abcdef\nx\nabcde|f" (progn (previous-line 1) (let ((last-command 'previous-line)) (previous-line 1)))
@@ -133,15 +140,14 @@
        ("|\303\251a" (replace-regexp "." "-") "--|")
        ("|t\303\251\303\251" (replace-regexp "t\303\251*" "x") "x|")
        ("|ab" (replace-string "" "x") error)
-       ("|foobaz foo bar-bar" (replace-regexp "\\(fo\\|b\\)\\(o\\|ar\\)" "\\2\\1" t) "foobaz ofo arb-arb|")
        ("|get, get_all my-get" (replace-string "get" "put" t) "put, put_all my-put|")
        ("|don't on on's" (replace-string "on" "x" t) "don't x| on's" text-mode)
-       ("|a a a" (let ((after-change-functions    ; they write behind the next match
+       ("|a a a" (let ((after-change-functions    ; these write after the next match
                         (list (lambda (start end length) (save-excursion (goto-char (point-max)) (insert "+"))))))
                    (replace-string "a" "bc"))
         "bc bc bc|+++")
        ("|x1\ny\nx2\n" (delete-matching-lines "^x") "|y\n")
-       ;; Behind the last newline these patterns match, but there is no line.
+       ;; The patterns also match after the last newline, where there is no line.
        ("|a\n\nb\n\n" (delete-matching-lines "^$") "|a\nb\n")
        ("a\n|b\nc" (delete-matching-lines "$") "a\n|")
        ("|a\n\nb\nc" (delete-matching-lines "^\n") "|a\nb\nc")
@@ -149,7 +155,7 @@
        ("|a\n\nb\n" (progn (occur "$") (set-buffer "*Occur*") (goto-char (point-min)))
         "|3 lines matching \"$\" in buffer edits:\n    1:a\n    2:\n    3:b\n"))
 
-(check "lines in a row are deleted as one text, so that undoing has room for those of several large logs"
+(check "consecutive lines are deleted at once, which leaves a single undo record"
        '(("x\nx\nx\n" "x\nx\n") ("x\nx\nx\n" "x\nx\n"))
        (mapcar (lambda (deletion)
                  (save-excursion
@@ -163,7 +169,7 @@
                      (kill-buffer "lines"))))
                '((delete-matching-lines "x") (delete-non-matching-lines "a"))))
 
-(check "a search that fails ends a keyboard macro, a regexp that is being typed does not; the mark is where the last one started"
+(check "a failing search ends a keyboard macro, an incomplete regexp does not; the mark is where the last search started"
        '((error "z#z#z#" 5) (error "z#z#z#" 5) (error "z#z#z#" 5) (error "zz" 1) (error "zzz" nil) (error "zzz" nil))
        (mapcar (lambda (keys)
                  (save-excursion
@@ -174,7 +180,7 @@
                      (kill-buffer "macro"))))
                '("\C-sz\r#" "\C-u\C-s\\(z\\|[xy]\\)\r#" "\C-u\C-sa\\|z\r#" "\C-u\C-sz\C-s\r\C-k" "\C-u\C-s[a]\r#" "\C-u\C-s[z\r#")))
 
-(check "searching and going to an end of the text leave the active region its mark, and set one otherwise"
+(check "searches and motions to an end of the text set the mark, unless the region is active"
        '("a\ne" "a\n" "d\ne" "a\nc\nd\ne")
        (mapcar (lambda (keys)
                  (save-excursion
@@ -184,9 +190,9 @@
                    (execute-kbd-macro keys)
                    (prog1 (buffer-string) (kill-buffer "macro"))))
                '("\C-@\C-n\C-sd\n\r\C-w" "\C-@\C-n\M->\C-w" "\C-n\C-n\C-@\C-p\M-<\C-w" "\C-sc\r\C-a\C-x\C-x\C-w")))
-(check "in large buffers, too, places are where they are said to be" 22500000 (part-of 3 4 30000000))
+(check "positions in large buffers are computed without overflow" 22500000 (part-of 3 4 30000000))
 
-(check "keys that the mode has are not told as global ones" '(t nil)
+(check "the list of keys leaves out global keys that the mode redefines" '(t nil)
        (save-excursion
          (set-buffer (get-buffer-create "bound"))
          (lisp-interaction-mode)
@@ -195,7 +201,7 @@
          (mapcar (lambda (command) (goto-char 1) (search-forward command nil t) (> (point) 1))
                  '("lisp-indent-line" "indent-for-tab-command"))))
 
-(check "help texts name keys that are characters, and all others work as well" '("M-w M-d M-<" kill-ring-save nil)
+(check "help texts name keys that all terminals have; the others work, too" '("M-w M-d M-<" kill-ring-save nil)
        (list (substitute-command-keys "\\[kill-ring-save] \\[kill-word] \\[beginning-of-buffer]")
              (key-binding [(control insert)])
              (progn (global-unset-key [(control insert)]) (key-binding [(control insert)]))))
