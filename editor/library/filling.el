@@ -1,14 +1,15 @@
-;;; filling.el --- lines that are broken and joined to fit a width
+;;; filling.el --- breaking and joining lines to fit a width
 
-;; A paragraph is made of lines that have text, between others that have none. In program modes only comments are
-;; filled. Blanks, the marks of a comment and those of a quotation at the beginning of a line are no text: they stay,
-;; and new lines get them too. Scripts and makefiles have no mode, so `#' is a mark unless the mode has others.
+;; A paragraph is a group of lines with text. Program modes fill only comments. Blanks and the marks of comments and
+;; quotations at the beginning of a line do not count as text: they stay, and new lines begin with them, too. Scripts
+;; and makefiles have no mode, so `#' is such a mark unless the mode has others.
 
 (defvar fill-line-beginning nil
-  "In program modes, a regular expression for what is before the text of a comment's lines.")
+  "In program modes, a regular expression for the blanks and marks before the text of a comment's lines.")
 (make-variable-buffer-local 'fill-line-beginning)
 (defconst fill-item "\f\\|\\([-*+]\\|\342\200\242\\|[0-9]+[.)]\\|[A-Za-z])\\)[ \t]"
-  "The number or mark that an item of a list begins with, or a page break. Program modes have neither.")
+  "A regular expression for what begins a paragraph: the number or mark of a list's item, or a page break.
+Program modes do not use it.")
 
 ;; ---- Lines
 
@@ -23,12 +24,21 @@
   (save-excursion
     (fill-text-start)
     (not (or (looking-at "[ \t\f]*$\\|#!") ; the first line of a script names its program
+             (fill-tex-comment-p)
              (and fill-line-beginning
                   (or (looking-at "\\*?/[ \t]*$") ; the end of a comment, in a line of its own
                       (not (memq (buffer-syntactic-context) '(comment block-comment)))))))))
 
+(defun fill-tex-comment-p ()
+  "Say whether this line has a comment of TeX, which would hide the text that filling joins to it."
+  (and (string-match "\\.\\(tex\\|ltx\\|sty\\|cls\\)\\'" (or buffer-file-name ""))
+       (save-excursion
+         (beginning-of-line)
+         (re-search-forward "\\(^\\|[^\\\n]\\)\\(\\\\\\\\\\)*%" (point-at-eol) t))))
+
 (defun fill-mark ()
-  "Return the mark that this line has like all lines of its comment, or nil if it begins a comment of several lines."
+  "Return the mark that each line of this comment or quotation has, \"\" if there is none.
+Return nil in the first line of a /* comment."
   (save-excursion
     (let ((beginning (buffer-substring (point-at-bol) (fill-text-start))))
       (cond ((string-match "/\\*" beginning) nil)
@@ -49,12 +59,12 @@
                 (not (and fill-line-beginning (looking-at ".*\\*/[ \t]*$"))))))))
 
 (defun fill-go-on ()
-  "Go to the next line, and say whether it belongs to the same paragraph."
+  "Go to the next line. Say whether it belongs to the same paragraph."
   (forward-line 1)
   (and (bolp) (not (eobp)) (fill-continues-p)))
 
 (defun fill-next-beginning ()
-  "Return what a new line after this one begins with."
+  "Return the blanks and marks for the beginning of a new line after this one."
   (save-excursion
     (let* ((text (fill-text-start)) (column (current-column)))
       (beginning-of-line)
@@ -64,14 +74,14 @@
         (buffer-substring (point) text)))))
 
 (defun fill-replace-blanks (text)
-  "Put TEXT in place of the blanks around point. Markers at their end are after TEXT then."
+  "Replace the blanks around point by TEXT. Markers at the end of the blanks move to the end of TEXT."
   (skip-chars-backward " \t")
   (insert text)
   (delete-region (point) (progn (skip-chars-forward " \t") (point))))
 
 (defun fill-break-line (limit beginning)
-  "Break this line at the last blank that lets it end within `fill-column', or else at the first one before LIMIT.
-The new line begins with BEGINNING. Return nil when there is nothing to break."
+  "Break this line at the last blank before `fill-column'. If there is none, break it at the first blank before LIMIT.
+The new line begins with BEGINNING. Return nil if there is nothing to break."
   (let ((text (save-excursion (fill-text-start))))
     (move-to-column (1+ fill-column))
     (when (> (current-column) fill-column)
@@ -86,13 +96,13 @@ The new line begins with BEGINNING. Return nil when there is nothing to break."
 ;; ---- While typing
 
 (defun auto-fill-mode (&optional argument)
-  "Toggle the breaking of lines longer than `fill-column' while typing; with a prefix argument, break them if positive."
+  "Toggle whether lines longer than `fill-column' are broken while typing. A positive prefix argument turns this on."
   (interactive "P")
   (setq auto-fill-function (if (mode-after-toggle auto-fill-function argument) 'do-auto-fill))
   (redraw-modeline))
 
 (defun do-auto-fill ()
-  "Break the line before point so that its text ends within `fill-column'; in program modes only a comment's."
+  "Break the line before point if it is longer than `fill-column'. In program modes, break only comments."
   (when (and (> (save-excursion (skip-chars-backward " \t") (current-column)) fill-column) (fill-line-p))
     (let ((here (copy-marker (point) t)) (beginning (fill-next-beginning)))
       (while (fill-break-line here beginning))
@@ -100,7 +110,7 @@ The new line begins with BEGINNING. Return nil when there is nothing to break."
       (set-marker here nil))))
 
 (defun set-fill-column (column)
-  "Let lines end at COLUMN when they are filled: the prefix argument, or where point is."
+  "Set `fill-column' to COLUMN, the prefix argument, or else to the column of point."
   (interactive "P")
   (setq fill-column (if column (prefix-numeric-value column) (current-column)))
   (message "fill-column set to %d" fill-column))
@@ -109,7 +119,7 @@ The new line begins with BEGINNING. Return nil when there is nothing to break."
 
 (defun fill-lines (end)
   "Fill the lines from this one to the marker END as one paragraph.
-Further lines begin as the second one does, or else as the first."
+New lines begin with the blanks and marks of the second line, or else of the first."
   (let ((beginning (save-excursion
                      (end-of-line)
                      (if (< (point) end)
@@ -122,7 +132,7 @@ Further lines begin as the second one does, or else as the first."
     (while (fill-break-line end beginning))))
 
 (defun fill-region (start end)
-  "Fill each paragraph between START and END, in program modes each comment."
+  "Fill each paragraph between START and END. In program modes, fill each comment."
   (interactive "*r")
   (save-excursion
     (let ((end (copy-marker (min end (point-max)))) (last (make-marker)))
@@ -142,7 +152,7 @@ Further lines begin as the second one does, or else as the first."
       (set-marker last nil))))
 
 (defun fill-paragraph ()
-  "Fill the paragraph that point is in or before; in program modes the comment that point is in."
+  "Fill the paragraph around or after point. In program modes, fill the comment around point."
   (interactive "*")
   (save-excursion
     (beginning-of-line)

@@ -3,7 +3,7 @@
 ;; ---- Indentation
 
 (defun indented (mode text)
-  "Return t if MODE indents the lines of TEXT as they are, all blanks before them taken away first; else what it makes."
+  "Remove the indentation of TEXT and let MODE indent it again. Return t if the result is TEXT, else the result."
   (let* ((bare (after-edit text '(while (re-search-forward "^[ \t]+" nil t) (replace-match "")) 'fundamental-mode))
          (result (after-edit bare
                              '(progn (setq indent-tabs-mode nil) (indent-region 1 (point-max)) (goto-char 1))
@@ -22,7 +22,7 @@
       (progn (a)
              (b)))))
 "))
-(check "raw strings of C++ keep their text, and what follows is indented as without them" t
+(check "the text of C++ raw strings stays, and the code after them is indented" t
        (let ((code "int f()
 {
     auto shader = R\"(
@@ -198,7 +198,7 @@ int g() {
 }
 }
 ")))
-(check "lines that end in CR and LF are indented as others are" t
+(check "lines that end in CR and LF are indented" t
        (indented 'c-mode (mapconcat 'identity
                                     '("int f(int a,"
                                       "      int b)"
@@ -214,7 +214,7 @@ int g() {
                                       "}"
                                       "")
                                     "\r\n")))
-(edits "what is in a namespace follows the first definition there"
+(edits "definitions in a namespace line up with the first one"
        ("namespace x {\n  int f() {\n  }\nint g()|;" (c-indent-line) "namespace x {\n  int f() {\n  }\n  int g()|;" c-mode)
        ("namespace x {\n\n  int a;\nint b;|" (indent-region 1 (point-max)) "namespace x {\n\n  int a;\n  int b;|" c-mode)
        ("namespace x {\n  int a;\n} // x\n\n  int b;\n  int c;|" (indent-region 1 (point-max))
@@ -228,7 +228,7 @@ int g() {
   (dolist (line lines)
     (call-interactively (key-binding "\C-j"))
     (insert line)))
-(edits "code finds its place while it is typed"
+(edits "code is indented while it is typed"
        ("void f()\n{\n    if (a)|" (type-lines "{" "case 1:" "b();" "#endif" "c();")
         "void f()\n{\n    if (a)\n    {\n    case 1:\n        b();\n#endif\n        c();|" c-mode)
        ("f(a)) {|" (type-lines "b();") "f(a)) {\n    b();|" c-mode)
@@ -290,21 +290,21 @@ int g() {
        (list (after-edit "a|\n\f\nb\nc\n" '(fill-region 1 (point-max)) 'text-mode)
              (filled 'text-mode "a\n\f|\nb\nc\n")
              (after-edit "a\nb\n\fc\nd|\n" '(fill-region 1 (point-max)) 'text-mode)))
-(check "quotations and the items of lists stay what they are"
+(check "quotations and items of lists are paragraphs of their own"
        '("one\n> one two three four|\n> five\n"
          "Points:\n1. one two three\nfour|\n2. five\n")
        (mapcar (lambda (text) (filled 'text-mode text))
                '("one\n> one two three four| five\n"
                  "Points:\n1. one two three four|\n2. five\n")))
-(check "who types on after filling begins no word within another"
+(check "after filling, point is still between the same words"
        '("one two three four.  |\n" "one |two" "one two three four\n|five")
        (mapcar (lambda (text) (filled 'text-mode text))
                '("one two three four.  |\n" "one |\ntwo" "one two three four |\nfive")))
-(check "words that are longer than a line have one of their own"
+(check "words that are longer than a line get their own line"
        (list (concat "See|\n" address "\nfor more\n") (concat "See|\n" address))
        (list (filled 'text-mode (concat "See| " address " for\nmore\n"))
              (filled 'text-mode (concat "See|\n" address))))
-(check "in program modes the comment is filled that point is in"
+(check "in program modes, the comment around point is filled"
        '("a;\n  // one two three|\n  // four five six\n  b;\n"
          "//! one two three|\n//! four five six\n// seven\n"
          "a;\n/* one two three|\n   four five */\nb;\n"
@@ -317,10 +317,14 @@ int g() {
              (filled 'c-mode "/*\n * one two three| four five\n */\n")
              (let ((default-fill-column 22)) (after-edit ";;; A\n;; one two three| four five\n(b\n c)\n" '(progn (setq fill-column 21) (fill-paragraph)) 'lisp-mode))
              (filled 'c-mode "a;|\nb;\n")))
-(check "comments of scripts are filled, commands and the first line stay"
+(check "comments of scripts are filled, but not commands and the first line"
        '("#!/bin/sh\n# one| two\nls\n" "#!/bin/sh\nl|s\n" "# one\n#\nl|s\n")
        (mapcar (lambda (text) (filled 'fundamental-mode text))
                '("#!/bin/sh\n# one|\n# two\nls\n" "#!/bin/sh\nl|s\n" "# one\n#\nl|s\n")))
+(check "no text is joined to a comment of TeX" "a b\nc % d\ne f\n% g\n50\\% h \\\\\ni \\\\% j\nk|\n"
+       (after-edit "a\nb\nc % d\ne\nf\n% g\n50\\%\nh \\\\\ni \\\\% j\nk|\n"
+                   '(let ((buffer-file-name "/x.tex")) (fill-region 1 (point-max)))
+                   'fundamental-mode))
 (check "a region may have several paragraphs" "|a b\n\nc d\n"
        (after-edit "a\nb\n\nc\nd\n" '(progn (fill-region 1 (point-max)) (goto-char 1)) 'text-mode))
 (check "lines are broken while they are typed"
@@ -344,7 +348,7 @@ int g() {
 
 ;; ---- Modes
 
-(check "a mode's hook has the last word, and a mode's colours go with it"
+(check "a mode's hook can override its settings, and the next mode removes its faces"
        '(mine nil nil)
        (let ((c-mode-hook '(lambda () (setq indent-line-function 'mine) (font-lock-mode 1))) result)
          (after-edit "if (1)" '(progn (push indent-line-function result)
@@ -355,7 +359,7 @@ int g() {
                      'c-mode)
          (nreverse result)))
 
-(check "earlier marks outlive the major mode" '(1)
+(check "a new major mode keeps the earlier marks" '(1)
        (let (marks)
          (after-edit "ab" '(progn (push-mark 1 t) (push-mark 2 t) (text-mode) (setq marks (mapcar 'marker-position mark-ring)))
                      'fundamental-mode)
@@ -371,7 +375,7 @@ int g() {
             (let ((face (get-text-property place 'face)))
               (if face (intern (substring (symbol-name face) 10 -5)))))
           places))
-(check "comments, strings and keywords have faces, and changes renew them"
+(check "comments, strings and keywords have faces, which changes update"
        '((keyword comment string) (nil nil comment))
        (let (faces)
          (after-edit "if /* x */ \"y\""
@@ -385,14 +389,14 @@ int g() {
                         (push (faces-at 1 6 13) faces))
                      'c-mode)
          (nreverse faces)))
-(check "a keyword is none as part of a name"
+(check "a keyword within a name gets no face"
        '(keyword nil nil function-name keyword keyword)
        (let (faces)
          (after-edit "if if_1 an_if\nint new_if (if=static_cast<"
                      '(progn (font-lock-mode 1) (setq faces (faces-at 1 4 12 19 27 30)))
                      'c-mode)
          faces))
-(check "a quote turns all that follows in a long line inside out"
+(check "an inserted quote exchanges strings and code in the rest of a long line"
        '((nil string nil string) (string nil string nil))
        (let (faces)
          (after-edit ""
@@ -415,7 +419,7 @@ int g() {
                 'c-mode)
     letters))
 (defun numbers (from to) (if (<= from to) (cons from (numbers (1+ from) to))))
-(check "what becomes a comment or ceases to be one looks so"
+(check "text that becomes part of a comment, or leaves one, gets new faces"
        '("cccccccccccc" "cccccnnnnnnnnnn" "nnnnnnnnnn" "ccccccccccccccc" "ccccccccccccnn")
        (mapcar 'colours-after
                '((progn (goto-char 2) (delete-char 1) (insert "*"))
@@ -423,7 +427,7 @@ int g() {
                  (delete-region 1 3)
                  (progn (run-hooks 'pre-idle-hook) (goto-char 1) (insert "/*\n"))
                  (progn (erase-buffer) (insert "a /* \\\n b\n}\n") (run-hooks 'pre-idle-hook) (goto-char 1) (insert "//")))))
-(check "strings may begin anywhere in a line, also where others ended" '((nil string) (nil string))
+(check "faces are right where a string begins at the end of an earlier one" '((nil string) (nil string))
        (mapcar (lambda (case)
                  (let (faces)
                    (after-edit (car case)
@@ -437,13 +441,13 @@ int g() {
                                'lisp-mode)
                    faces))
                '(("a \"\n?\"y\"\n" ";" (7 8)) ("\"x\n\"y\"\n" "\"" (3 6)))))
-(check "a comment behind the end of a definition may have several lines" '(block-comment nil)
+(check "a comment after the end of a definition may have several lines" '(block-comment nil)
        (mapcar (lambda (text)
                  (let (context)
                    (after-edit text '(progn (goto-char 15) (setq context (buffer-syntactic-context))) 'c-mode)
                    context))
                '("{\n} /* a\nif b */\n" "{\n} /* a */\nif b\n")))
-(check "behind a comment without an end, changes are no code" '("ccccccccccc" "kknnnnnnnnn")
+(check "changes after an unfinished comment are part of it" '("ccccccccccc" "kknnnnnnnnn")
        (let (colours)
          (after-edit "f()\n{\n}\n\n/*\ng()\n{\n}\n\nh()\n{\n    if (a) b;\n}\n"
                      '(progn
