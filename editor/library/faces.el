@@ -1,10 +1,10 @@
-;;; faces.el --- the faces that there are from the start, and changing faces
+;;; faces.el --- the standard faces, and changing faces
 
 ;; ---- Properties of faces
 
 (defun face-property (face property &optional locale tag-set exact-p)
-  "Return PROPERTY of FACE: its specifications when it is a specifier, as `built-in-face-specifiers' are.
-The other arguments choose some of them, as for `specifier-specs'."
+  "Return PROPERTY of FACE: its specifications if it is one of `built-in-face-specifiers'.
+The other arguments select specifications, as for `specifier-specs'."
   (let ((value (get (get-face face) property)))
     (if (specifierp value) (specifier-specs value locale tag-set exact-p) value)))
 
@@ -16,8 +16,7 @@ The other arguments are as for `specifier-instance'."
 
 (defun set-face-property (face property value &optional locale tag-set how-to-add)
   "Set PROPERTY of FACE to VALUE.
-If it is one of `built-in-face-specifiers', VALUE holds in LOCALE, on devices that match TAG-SET; these and
-HOW-TO-ADD are as for `set-specifier'."
+If it is one of `built-in-face-specifiers', the other arguments are as for `set-specifier'."
   (let ((specifier (get (get-face face) property)))
     (prog1
         (if (specifierp specifier)
@@ -28,20 +27,11 @@ HOW-TO-ADD are as for `set-specifier'."
 
 (defun remove-face-property (face property &optional locale tag-set exact-p)
   "Remove PROPERTY from FACE.
-If it is one of `built-in-face-specifiers', the other arguments choose the specifications that go, as for
-`remove-specifier'."
+If it is one of `built-in-face-specifiers', the other arguments select specifications, as for `remove-specifier'."
   (let ((specifier (get (get-face face) property)))
     (if (specifierp specifier)
         (remove-specifier specifier locale tag-set exact-p)
       (remprop (get-face face) property))))
-
-(defun face-doc-string (face)
-  "Return what FACE is for, a string or nil."
-  (face-property face 'doc-string))
-
-(defun set-face-doc-string (face doc-string)
-  "Make DOC-STRING the description of FACE."
-  (set-face-property face 'doc-string doc-string))
 
 (defun read-face-name (prompt)
   "Read the name of a face, with PROMPT and completion."
@@ -50,8 +40,8 @@ If it is one of `built-in-face-specifiers', the other arguments choose the speci
     (intern name)))
 
 (defun read-face-value (what &optional check)
-  "Read a face, and a string for its property WHAT.
-CHECK makes it from the string. For one that the display lacks it signals an error or returns nil."
+  "Read a face, and a string for its property WHAT. Return both as a list.
+The function CHECK gets the string. It returns nil or signals an error if the display has no such value."
   (let* ((face (read-face-name (format "Set %s of face: " what)))
          (value (read-string (format "Set %s of face %s to: " what face))))
     (if (and check (null (funcall check value)))
@@ -59,38 +49,26 @@ CHECK makes it from the string. For one that the display lacks it signals an err
     (list face value)))
 
 (defun read-face-switch (what)
-  "Read a face, and whether it is to be WHAT."
+  "Read a face, and whether it shall be WHAT. Return both as a list."
   (let ((face (read-face-name (format "Face to be %s or not: " what))))
     (list face (y-or-n-p (format "Should face %s be %s? " face what)))))
 
-(defun face-foreground (face &optional locale tag-set exact-p)
-  "Return the specifications of the foreground colour of FACE. See `face-property'."
-  (face-property face 'foreground locale tag-set exact-p))
-
-(defun face-foreground-instance (face &optional domain default no-fallback)
-  "Return the foreground colour of FACE in DOMAIN. See `face-property-instance'."
-  (face-property-instance face 'foreground domain default no-fallback))
-
-(defun face-foreground-name (face &optional domain default no-fallback)
-  "Return the name of the foreground colour of FACE in DOMAIN. See `face-property-instance'."
-  (color-instance-name (face-foreground-instance face domain default no-fallback)))
-
-(defun display-meant-p (tag-set)
-  "Say whether a window system's display is in use and TAG-SET, a tag or a list of them, applies to it."
+(defun for-selected-display-p (tag-set)
+  "Say whether the selected device is an X display that matches TAG-SET, a tag or a list of tags."
   (and (eq (console-type) 'x)
        (device-matches-specifier-tag-set-p (selected-device) (if (listp tag-set) tag-set (list tag-set)))))
 
 (defun warn-of-unknown-value (value make tag-set)
-  "Warn when the display in use, if TAG-SET means it, has no font or colour VALUE. MAKE makes one.
-Faces themselves say nothing and do without."
-  (if (and (stringp value) (display-meant-p tag-set))
+  "Warn if the selected display matches TAG-SET and has no font or colour VALUE. The function MAKE makes one.
+Without this, the face would ignore VALUE silently."
+  (if (and (stringp value) (for-selected-display-p tag-set))
       (funcall make value nil 'warn)))
 
 (defun warn-of-unusable-image (image tag-set)
-  "Warn when the display in use, if TAG-SET means it, cannot show IMAGE, as when its file is missing.
-Faces and glyphs themselves say nothing and do without."
+  "Warn if the selected display matches TAG-SET and can't show IMAGE, for example because its file is missing.
+Without this, the face or glyph would ignore IMAGE silently."
   (if (and (or (stringp image) (and (vectorp image) (not (eq (aref image 0) 'inherit))))
-           (display-meant-p tag-set))
+           (for-selected-display-p tag-set))
       (make-image-instance image nil nil 'warn)))
 
 (defun set-face-foreground (face color &optional locale tag-set how-to-add)
@@ -99,17 +77,9 @@ Faces and glyphs themselves say nothing and do without."
   (warn-of-unknown-value color 'make-color-instance tag-set)
   (set-face-property face 'foreground color locale tag-set how-to-add))
 
-(defun face-background (face &optional locale tag-set exact-p)
-  "Return the specifications of the background colour of FACE. See `face-property'."
-  (face-property face 'background locale tag-set exact-p))
-
 (defun face-background-instance (face &optional domain default no-fallback)
   "Return the background colour of FACE in DOMAIN. See `face-property-instance'."
   (face-property-instance face 'background domain default no-fallback))
-
-(defun face-background-name (face &optional domain default no-fallback)
-  "Return the name of the background colour of FACE in DOMAIN. See `face-property-instance'."
-  (color-instance-name (face-background-instance face domain default no-fallback)))
 
 (defun set-face-background (face color &optional locale tag-set how-to-add)
   "Make COLOR the background colour of FACE. See `set-face-property'."
@@ -117,27 +87,11 @@ Faces and glyphs themselves say nothing and do without."
   (warn-of-unknown-value color 'make-color-instance tag-set)
   (set-face-property face 'background color locale tag-set how-to-add))
 
-(defun face-font (face &optional locale tag-set exact-p)
-  "Return the specifications of the font of FACE. See `face-property'."
-  (face-property face 'font locale tag-set exact-p))
-
-(defun face-font-instance (face &optional domain)
-  "Return the font of FACE in DOMAIN. See `face-property-instance'."
-  (face-property-instance face 'font domain))
-
-(defun face-font-name (face &optional domain)
-  "Return the name of the font of FACE in DOMAIN. See `face-property-instance'."
-  (font-instance-name (face-font-instance face domain)))
-
 (defun set-face-font (face font &optional locale tag-set how-to-add)
   "Make FONT the font of FACE. See `set-face-property'."
   (interactive (read-face-value "font" 'make-font-instance))
   (warn-of-unknown-value font 'make-font-instance tag-set)
   (set-face-property face 'font font locale tag-set how-to-add))
-
-(defun face-background-pixmap (face &optional locale tag-set exact-p)
-  "Return the specifications of the background picture of FACE. See `face-property'."
-  (face-property face 'background-pixmap locale tag-set exact-p))
 
 (defun set-face-background-pixmap (face pixmap &optional locale tag-set how-to-add)
   "Make PIXMAP the background picture of FACE. See `set-face-property'."
@@ -145,69 +99,41 @@ Faces and glyphs themselves say nothing and do without."
   (warn-of-unusable-image pixmap tag-set)
   (set-face-property face 'background-pixmap pixmap locale tag-set how-to-add))
 
-(defun face-display-table (face &optional locale tag-set exact-p)
-  "Return the specifications of the display table of FACE. See `face-property'."
-  (face-property face 'display-table locale tag-set exact-p))
-
 (defun set-face-display-table (face display-table &optional locale tag-set how-to-add)
   "Make DISPLAY-TABLE the display table of FACE. See `set-face-property'."
   (set-face-property face 'display-table display-table locale tag-set how-to-add))
 
-(defun face-underline-p (face &optional domain default no-fallback)
-  "Return t if text in FACE is underlined in DOMAIN. See `face-property-instance'."
-  (face-property-instance face 'underline domain default no-fallback))
-
 (defun set-face-underline-p (face underlined &optional locale tag-set how-to-add)
-  "Let text in FACE be underlined if UNDERLINED is non-nil, else not. See `set-face-property'."
+  "Set whether text in FACE is UNDERLINED. See `set-face-property'."
   (interactive (read-face-switch "underlined"))
   (set-face-property face 'underline underlined locale tag-set how-to-add))
 
-(defun face-strikethru-p (face &optional domain default no-fallback)
-  "Return t if text in FACE is struck through in DOMAIN. See `face-property-instance'."
-  (face-property-instance face 'strikethru domain default no-fallback))
-
 (defun set-face-strikethru-p (face struck &optional locale tag-set how-to-add)
-  "Let text in FACE be struck through if STRUCK is non-nil, else not. See `set-face-property'."
+  "Set whether text in FACE is STRUCK through. See `set-face-property'."
   (interactive (read-face-switch "struck through"))
   (set-face-property face 'strikethru struck locale tag-set how-to-add))
 
-(defun face-highlight-p (face &optional domain default no-fallback)
-  "Return t if terminals show text in FACE in bold in DOMAIN. See `face-property-instance'."
-  (face-property-instance face 'highlight domain default no-fallback))
-
 (defun set-face-highlight-p (face highlighted &optional locale tag-set how-to-add)
-  "Let terminals show text in FACE in bold if HIGHLIGHTED is non-nil, else not. See `set-face-property'."
+  "Set whether text in FACE is HIGHLIGHTED: terminals show it in bold. See `set-face-property'."
   (interactive (read-face-switch "highlighted"))
   (set-face-property face 'highlight highlighted locale tag-set how-to-add))
 
-(defun face-dim-p (face &optional domain default no-fallback)
-  "Return t if text in FACE is dimmed in DOMAIN. See `face-property-instance'."
-  (face-property-instance face 'dim domain default no-fallback))
-
 (defun set-face-dim-p (face dimmed &optional locale tag-set how-to-add)
-  "Let text in FACE be dimmed if DIMMED is non-nil, else not. See `set-face-property'."
+  "Set whether text in FACE is DIMMED. See `set-face-property'."
   (interactive (read-face-switch "dimmed"))
   (set-face-property face 'dim dimmed locale tag-set how-to-add))
 
-(defun face-blinking-p (face &optional domain default no-fallback)
-  "Return t if text in FACE blinks in DOMAIN. See `face-property-instance'."
-  (face-property-instance face 'blinking domain default no-fallback))
-
 (defun set-face-blinking-p (face blinking &optional locale tag-set how-to-add)
-  "Let text in FACE blink if BLINKING is non-nil, else not. See `set-face-property'."
+  "Set whether text in FACE is BLINKING. See `set-face-property'."
   (interactive (read-face-switch "blinking"))
   (set-face-property face 'blinking blinking locale tag-set how-to-add))
 
-(defun face-reverse-p (face &optional domain default no-fallback)
-  "Return t if text in FACE is reversed in DOMAIN. See `face-property-instance'."
-  (face-property-instance face 'reverse domain default no-fallback))
-
 (defun set-face-reverse-p (face reversed &optional locale tag-set how-to-add)
-  "Let the colours of text in FACE be exchanged if REVERSED is non-nil, else not. See `set-face-property'."
+  "Set whether text in FACE is REVERSED: its colours are exchanged. See `set-face-property'."
   (interactive (read-face-switch "reversed"))
   (set-face-property face 'reverse reversed locale tag-set how-to-add))
 
-;; ---- The faces that there are from the start
+;; ---- The standard faces
 
 (defconst initial-faces
   '((default nil)
@@ -260,17 +186,16 @@ Faces and glyphs themselves say nothing and do without."
     (green "green text" (foreground (nil . "green")))
     (blue "blue text" (foreground (nil . "blue")))
     (yellow "yellow text" (foreground (nil . "yellow"))))
-  "The faces that there are from the start.
-Each element is (NAME DOC-STRING (PROPERTY (TAG-SET . VALUE)...)...).")
+  "The standard faces. Each element is (NAME DOC-STRING (PROPERTY (TAG-SET . VALUE)...)...).")
 
 (dolist (entry initial-faces)
   (let ((face (make-face (car entry) (nth 1 entry))))
     (dolist (property (nthcdr 2 entry))
       (dolist (pair (cdr property))
-        (if (valid-specifier-tag-set-p (car pair)) ; not all programs have all kinds of consoles
+        (if (valid-specifier-tag-set-p (car pair)) ; `tessel-tty' has no tag `x'
             (set-face-property face (car property) (cdr pair) nil (car pair) 'append))))))
 
-;; ---- Colours that can be read
+;; ---- Colours for dark and light backgrounds
 
 (defvar colors-by-background
   '((highlight background "lightgreen" "darkgreen")
@@ -281,8 +206,8 @@ Each element is (NAME DOC-STRING (PROPERTY (TAG-SET . VALUE)...)...).")
   "Colours of X displays that depend on the background of text: ((FACE PROPERTY ON-LIGHT ON-DARK) ...).")
 
 (defun fit-faces-to-background ()
-  "Choose colours for faces that can be read on the background of text, which may differ from frame to frame.
-Those that the user has set stay."
+  "Choose readable colours for faces, depending on the background of text. It may differ from frame to frame.
+Colours that the user has set stay."
   (let ((device (if (fboundp 'default-x-device) (default-x-device))))
     (when device
       (fit-faces-in device 'global)
@@ -293,7 +218,7 @@ Those that the user has set stay."
 (defun fit-faces-in (domain locale)
   "Choose the colours for LOCALE by the background of text in DOMAIN, a device or frame."
   (let* ((rgb (color-instance-rgb-components (face-background-instance 'default domain)))
-         (brightness (+ (* 3 (nth 0 rgb)) (* 6 (nth 1 rgb)) (nth 2 rgb))) ; as the eye sees them; white has 655350
+         (brightness (+ (* 3 (nth 0 rgb)) (* 6 (nth 1 rgb)) (nth 2 rgb))) ; weighted as the eye does; 655350 is white
          (dark (< brightness 300000)))
     (dolist (entry colors-by-background)
       (let* ((face (car entry))
@@ -306,7 +231,7 @@ Those that the user has set stay."
                (set-face-property face property color locale '(x color)))
               (old (remove-face-property face property locale '(x color) t)))))))
 
-;; Parts of modelines inherit what is not set above.
+;; The faces for parts of modelines inherit all other properties from `modeline'.
 (dolist (face '(modeline-buffer-id modeline-mousable modeline-mousable-minor-mode))
   (dolist (property '(foreground background font underline strikethru highlight dim blinking reverse))
     (set-face-property face property [modeline] nil nil 'append))
@@ -322,26 +247,25 @@ Those that the user has set stay."
     (underline "attributeUnderline" "AttributeUnderline" boolean)
     (strikethru "attributeStrikethru" "AttributeStrikethru" boolean)
     (reverse "attributeReverse" "AttributeReverse" boolean))
-  "The resources that set properties of faces.
-Each element is (PROPERTY NAME CLASS TYPE); the name and the class follow those of the face.")
+  "The X resources that set properties of faces: ((PROPERTY NAME CLASS TYPE) ...).
+The full name is FACE.NAME, the full class Face.CLASS.")
 
 (defun resource-of-locale (name class type locale)
-  "Return the window system's resource NAME for LOCALE, see `x-get-resource', or nil if it says nothing new.
-What a device or a frame has in common with all others is for the global locale alone. Stored for each of
-them, it would win over what is set globally later."
+  "Return the value of the X resource NAME for LOCALE, as `x-get-resource' does.
+Return nil if the locale around LOCALE has the same value. Stored for LOCALE, it would override later global settings."
   (let ((value (x-get-resource name class type locale nil 'warn))
         (around (cond ((framep locale) (frame-device locale)) ((devicep locale) 'global))))
     (if (and value around (equal value (x-get-resource name class type around nil t))) nil value)))
 
 (defun resource-name (symbol)
-  "Return the name of SYMBOL as one part of a resource's name, with dashes for what would divide it."
+  "Return the name of SYMBOL as one part of a resource's name, with dashes instead of dots and stars."
   (if (equal (symbol-name symbol) "")
       "-"
     (mapconcat '(lambda (character) (if (memq character '(?. ?*)) "-" (char-to-string character)))
                (symbol-name symbol) "")))
 
 (defun init-face-from-resources (face &optional locale)
-  "Set the properties of FACE that the window system's resources give for LOCALE."
+  "Set the properties of FACE for which there are X resources for LOCALE."
   (when (fboundp 'x-get-resource)
     (let ((name (resource-name face)))
       (dolist (resource face-resources)

@@ -1,4 +1,4 @@
-;;; killing.el --- text that is cut, and put back elsewhere
+;;; killing.el --- killing and yanking text
 
 (defvar kill-ring nil
   "Killed texts, the newest first.")
@@ -10,10 +10,10 @@
   "The tail of `kill-ring' whose first text is the next one to be yanked.")
 
 (defvar interprogram-cut-function nil
-  "When it is a function, it is called with each killed text, to offer it to other programs.")
+  "Nil, or a function that is called with each killed text, to offer it to other programs.")
 
 (defvar interprogram-paste-function nil
-  "When it is a function, it returns the text that another program offers, or nil when ours is newer.")
+  "Nil, or a function that returns the text that another program offers, or nil if the last kill is newer.")
 
 (defun kill-new (text)
   "Make TEXT the newest killed text."
@@ -31,7 +31,7 @@
               (concat (pop kill-ring) text))))
 
 (defun current-kill (steps &optional stay)
-  "Return the text STEPS after the last one yanked in `kill-ring', and count from it the next time unless STAY."
+  "Return the text that is STEPS after `kill-ring-yank-pointer' in `kill-ring'. Move the pointer there unless STAY."
   (let ((offered (and (= steps 0) interprogram-paste-function (funcall interprogram-paste-function))))
     (if offered (let (interprogram-cut-function) (kill-new offered))) ; other programs have it already
     (if (null kill-ring) (error "Kill ring is empty"))
@@ -44,7 +44,7 @@
 ;; ---- Killing
 
 (defun copy-region-as-kill (start end)
-  "Remember the text between START and END as killed, but leave it in the buffer.
+  "Add the text between START and END to the killed texts, but leave it in the buffer.
 Consecutive kills make one text. An empty region is ignored."
   (interactive "r")
   (unless (= start end)
@@ -55,21 +55,21 @@ Consecutive kills make one text. An empty region is ignored."
     (setq this-command 'kill-region)))
 
 (defun kill-ring-save (start end)
-  "Remember the text between START and END as killed, but leave it in the buffer."
+  "Copy the text between START and END: add it to the killed texts, but leave it in the buffer."
   (interactive "r")
   (copy-region-as-kill start end)
   (setq this-command 'kill-ring-save))
 
 (defun kill-region (start end)
-  "Kill the text between START and END; it can be yanked with \\[yank].
-Text that may not be deleted is remembered all the same."
+  "Kill the text between START and END. \\[yank] inserts it again.
+Read-only text stays where it is, but can be yanked, too."
   (interactive "r")
   (copy-region-as-kill start end)
   (delete-region start end))
 
 (defun kill-line (&optional count)
-  "Kill the rest of the line, or the line's end when nothing else is left.
-With a prefix argument, kill that many lines, backward when it is negative."
+  "Kill the rest of the line. If that has only blanks, kill the newline, too.
+With a prefix argument, kill that many lines, backward if it is negative."
   (interactive "P")
   (kill-region (point)
                (save-excursion
@@ -101,20 +101,16 @@ With a prefix argument, kill that many lines, backward when it is negative."
           ((> end (point-max)) (signal 'end-of-buffer nil)))
     (kill-region (point) end)))
 
-(defun kill-backward-chars (count)
-  "Kill the COUNT characters before point."
-  (kill-forward-chars (- count)))
-
 (defun zap-to-char (count letter)
-  "Kill the text up to the COUNTth LETTER, a string or character, which goes too.
-A capital letter finds no small one, as in searches."
+  "Kill the text up to and including the COUNTth LETTER, a string or character.
+A capital letter does not match a small one, as in searches."
   (interactive (list (prefix-numeric-value current-prefix-arg) (read-letter "Zap to char: ")))
   (let ((start (point)) (text (if (stringp letter) letter (char-to-string letter))))
     (or (search-as-typed 'search-forward text nil count) (error "Search failed: %s" text))
     (kill-region start (point))))
 
 (defun append-next-kill ()
-  "Let the next command, if it kills, add to the newest killed text."
+  "If the next command kills text, add that to the newest killed text."
   (interactive "_")
   (setq this-command 'kill-region))
 
@@ -124,15 +120,15 @@ A capital letter finds no small one, as in searches."
   "The text that was yanked last.")
 
 (defun insert-copied-text (text)
-  "Insert TEXT, without the newlines at its end where a name is asked for: whole lines are copied, too."
+  "Insert TEXT and set `yanked-text'. When the minibuffer asks for a name, leave out newlines at the end of TEXT."
   (setq yanked-text (if (and minibuffer-completion-table (window-minibuffer-p (selected-window)))
                         (substring text 0 (string-match "\n*\\'" text))
                       text))
   (insert yanked-text))
 
 (defun yank (&optional argument)
-  "Insert the newest killed text, with point after it and the mark before it.
-With just a prefix argument it is the other way round; with a number, insert the text that many kills ago."
+  "Insert the newest killed text, and leave point after it and the mark before it.
+After \\[universal-argument] without digits, exchange point and mark. With a number N, insert the Nth last kill."
   (interactive "*P")
   (let ((text (current-kill (cond ((listp argument) 0)
                                   ((eq argument '-) -1)
@@ -143,7 +139,7 @@ With just a prefix argument it is the other way round; with a number, insert the
     (setq this-command 'yank)))
 
 (defun yank-pop (steps)
-  "Replace the text just yanked by the one killed before it, or STEPS before."
+  "Replace the text just yanked by the text that was killed before it, or STEPS kills before it."
   (interactive "*p")
   (unless (eq last-command 'yank)
     (error "Previous command was not a yank"))

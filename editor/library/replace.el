@@ -1,8 +1,8 @@
-;;; replace.el --- replacing, and listing what matches
+;;; replace.el --- replacing text, and listing or deleting matching lines
 
 (defun match-string (group &optional string)
-  "Return the text that the GROUPth pair of parentheses of the last search matched; 0 is the whole match.
-Return nil when it matched nothing. STRING must be the one searched when that was `string-match'."
+  "Return the text that the GROUPth pair of parentheses of the last search has matched, or nil. 0 is the whole match.
+After `string-match', STRING must be the string that was searched."
   (if (match-beginning group)
       (if string
           (substring string (match-beginning group) (match-end group))
@@ -12,10 +12,10 @@ Return nil when it matched nothing. STRING must be the one searched when that wa
   "Texts that were entered for replacing, the newest first.")
 
 (defvar last-replacement nil
-  "What was replaced last by which text: (FROM . TO).")
+  "The arguments of the last replacing command: (FROM . TO).")
 
 (defun replace-arguments (what)
-  "Read the arguments of a replacing command; WHAT describes what it does. An empty answer means the last ones."
+  "Read the arguments of a replacing command. WHAT is for the prompt. An empty answer means the last arguments."
   (let* ((last last-replacement)
          (from (read-string (concat what (if last (format " (default %s -> %s): " (car last) (cdr last)) ": "))
                             nil 'query-replace-history)))
@@ -23,38 +23,35 @@ Return nil when it matched nothing. STRING must be the one searched when that wa
            (setq last (cons from (read-string (concat what " " from " with: ") nil 'query-replace-history))))
           ((null last) (error "There is nothing to replace yet")))
     (setq last-replacement last)
-    (list (car last) (cdr last) current-prefix-arg)))
+    (list (car last) (cdr last))))
 
 (defun query-replace (from to &optional words)
-  "Replace FROM by TO from here on, after a question about each place; ? lists the answers.
+  "Replace FROM by TO after point, and ask about each match. ? lists the answers.
 With a prefix argument, replace only whole words."
-  (interactive (replace-arguments "Query replace"))
+  (interactive (append (replace-arguments "Query replace") (list current-prefix-arg)))
   (perform-replace from to t nil words))
 
-(defun query-replace-regexp (from to &optional words)
-  "Replace what matches the regular expression FROM by TO, after a question about each place.
-In TO, \\& means the match and \\DIGIT what a pair of parentheses matched."
+(defun query-replace-regexp (from to)
+  "Replace matches of the regular expression FROM by TO after point, and ask about each match.
+In TO, \\& means the match, and \\DIGIT the match of a pair of parentheses."
   (interactive (replace-arguments "Query replace regexp"))
-  (perform-replace from to t t words))
+  (perform-replace from to t t nil))
 
 (defun replace-string (from to &optional words)
-  "Replace FROM by TO from here on. With a prefix argument, replace only whole words."
-  (interactive (replace-arguments "Replace string"))
+  "Replace FROM by TO after point. With a prefix argument, replace only whole words."
+  (interactive (append (replace-arguments "Replace string") (list current-prefix-arg)))
   (perform-replace from to nil nil words))
 
-(defun replace-regexp (from to &optional words)
-  "Replace what matches the regular expression FROM by TO from here on; TO is as in `query-replace-regexp'."
+(defun replace-regexp (from to)
+  "Replace matches of the regular expression FROM by TO after point. TO is as in `query-replace-regexp'."
   (interactive (replace-arguments "Replace regexp"))
-  (perform-replace from to nil t words))
+  (perform-replace from to nil t nil))
 
 (defun perform-replace (from to query regexp words)
-  "Replace FROM by TO from here on.
-QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole words count."
+  "Replace FROM by TO after point, and return how many matches were replaced.
+With QUERY, ask about each match. FROM is a regular expression if REGEXP, and only a whole word if WORDS is non-nil."
   (if (string= from "") (error "There is nothing to replace"))
-  (if (and words regexp) (setq to (shift-groups to)))
-  (let* ((pattern (cond ((not words) from)
-                        (regexp (concat "\\b\\(" (shift-groups from) "\\)\\b"))
-                        (t (concat "\\b" (regexp-quote from) "\\b"))))
+  (let* ((pattern (if words (concat "\\b" (regexp-quote from) "\\b") from))
          (search (if (or words regexp) 're-search-forward 'search-forward))
          (case-fold-search (and case-fold-search (not (has-capitals-p from regexp))))
          (exactly (or (not case-fold-search) (has-capitals-p to regexp)))
@@ -69,16 +66,13 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
                  (old (if query (buffer-substring start end)))
                  (answer (progn (goto-char end) (if query (let (whole-letters) (replace-ask start from to)) 'yes)))
                  next)
-            ;; A program may have changed the match while the question was open.
-            (if (and query (memq answer '(yes all last)) (not (string= old (buffer-substring start end))))
-                (setq answer 'no))
             (if (eq answer 'back)
                 (progn (if places
                            (if (replace-take-back (pop places)) (setq count (1- count)))
                          (ding)
                          (goto-char start))
                        (setq next (replace-next-match search pattern (point))))
-              ;; A replacement may leave text at the beginning of a line or word that was not there before.
+              ;; Search before replacing, which could put other text at the beginning of a line or word.
               (or (memq answer '(quit last)) (setq next (replace-next-match search pattern end t)))
               (if (memq answer '(no quit))
                   (push (list (copy-marker start t)) places)
@@ -87,16 +81,15 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
                 (setq count (1+ count))
                 (if query (push (list (copy-marker start t) old (point-marker)) places))))
             (if (eq answer 'all) (setq query nil))
-            (replace-forget-match match)
+            (restore-match-data match)        ; detaches its markers
             (setq match next)))
       (isearch-unhighlight))
     (message "Replaced %d occurrence%s" count (if (= count 1) "" "s"))
     count))
 
 (defun replace-next-match (search pattern start &optional after-match)
-  "Call SEARCH for PATTERN from START on. Return the match data, whose markers move with the text, or nil.
-AFTER-MATCH means that the last match ended at START: an empty match there does not count. Nor does one after the last
-newline."
+  "Call the function SEARCH for PATTERN after START. Return the match data, or nil if there is no match.
+AFTER-MATCH means that the last match ended at START. Ignore an empty match there, and one after the last newline."
   (save-excursion
     (goto-char start)
     (let ((more t) match)
@@ -108,44 +101,28 @@ newline."
                 more nil)))
       match)))
 
-(defun replace-forget-match (match)
-  "Let the markers of MATCH go: each marker slows down all changes of the text."
-  (while match
-    (if (car match) (set-marker (car match) nil))
-    (setq match (cdr match))))
-
 (defun replace-take-back (place)
-  "Go back to PLACE, as `perform-replace' remembers it, and return non-nil if its old text had to be put back."
+  "Go back to PLACE, an element of `places' in `perform-replace'. If it was replaced, restore its text and return t."
   (let ((start (car place)) (end (nth 2 place)))
-    ;; Text that is inserted at an empty replacement moves START, but not END.
+    ;; If a program inserts text at an empty replacement, START moves, but END does not.
     (goto-char (if end (min start end) start))
     (when end
       (if (< start end) (delete-region start end))
       (save-excursion (insert (nth 1 place)))
       t)))
 
-(defun shift-groups (text)
-  "Return the regular expression or replacement TEXT for a pattern with one more pair of parentheses around it."
-  (let ((start 0))
-    (while (string-match "\\\\." text start)
-      (let ((character (aref text (1- (match-end 0)))))
-        (setq start (match-end 0))
-        (if (and (>= character ?1) (<= character ?8))
-            (setq text (concat (substring text 0 (1- start)) (char-to-string (1+ character)) (substring text start))))))
-    text))
-
 (defconst replace-answers
   '((?y . yes) (?\  . yes) (?n . no) (127 . no) (?! . all) (?. . last) (?^ . back) (?q . quit) (?\r . quit) (7 . quit)
     (?? . help))
-  "The keys that answer the question about a match, and what they mean.")
+  "The keys that answer the question about a match, and their meanings.")
 
 (defun replace-ask (start from to)
   "Ask about the match between START and point. Return `yes', `no', `all', `last', `back' or `quit'.
-Any other key or click, and any in another window, means `quit', and then does what it does elsewhere."
+Any other key or click means `quit', and then takes effect. So does any key in another window."
   (isearch-highlight start (point))
   (auto-show-make-point-visible)
   (let ((x-latin-letters-wanted t) (window (selected-window)) answer event)
-    (save-excursion                     ; the user may go to another frame
+    (save-excursion                     ; the user may go to another frame while the question is open
       (while (memq answer '(nil help))
         (message (if answer
                      "y: replace  n: skip  !: replace all  .: replace, stop  ^: take back  q: stop"
@@ -161,7 +138,7 @@ Any other key or click, and any in another window, means `quit', and then does w
 
 (defun search-matching-line (regexp)
   "Search for the next line that REGEXP matches, and return non-nil if there is one.
-There is no line after the last newline, though a pattern may match the empty text there."
+An empty match after the last newline does not count."
   (and (not (eobp))
        (search-as-typed 're-search-forward regexp)
        (not (and (eobp) (bolp) (= (match-beginning 0) (match-end 0))))))
@@ -170,10 +147,10 @@ There is no line after the last newline, though a pattern may match the empty te
 (define-keys occur-mode-map '("\r" occur-go-to-line  "\n" occur-go-to-line))
 
 (defvar occur-places nil
-  "In the list that `occur' makes, the places of its lines as markers.")
+  "In the list that `occur' makes, markers at the listed lines.")
 
 (defun occur (regexp)
-  "Show the lines from here on that match REGEXP. RET in the list goes to a line."
+  "Show the lines after point that match REGEXP. RET in the list goes to a line."
   (interactive "sList lines matching regexp: ")
   (let ((count 0) (name (buffer-name)) lines places)
     (save-excursion
@@ -195,7 +172,7 @@ There is no line after the last newline, though a pattern may match the empty te
                         'occur-places (nreverse places)))))
 
 (defun occur-mode ()
-  "Major mode of the list that \\[occur] makes: \\<occur-mode-map>\\[occur-go-to-line] goes to the line.")
+  "Major mode of the list that \\[occur] makes. \\<occur-mode-map>\\[occur-go-to-line] goes to the line.")
 
 (defun occur-go-to-line ()
   "Go to the text that this line of the list shows."
@@ -208,7 +185,7 @@ There is no line after the last newline, though a pattern may match the empty te
     (goto-char place)))
 
 (defun how-many (regexp)
-  "Show how many matches of REGEXP are from here on."
+  "Show the number of matches of REGEXP after point."
   (interactive "sHow many matches for (regexp): ")
   (let ((count 0))
     (save-excursion
@@ -218,10 +195,10 @@ There is no line after the last newline, though a pattern may match the empty te
     (message "%d occurrences" count)))
 
 (defun delete-matching-lines (regexp)
-  "Delete the lines from here on that match REGEXP."
+  "Delete the lines after point that match REGEXP."
   (interactive "*sDelete lines matching regexp: ")
   (save-excursion
-    ;; Delete consecutive lines as one text: a record for each line would exceed the limits of undoing.
+    ;; Delete consecutive lines at once. One undo record for each line could exceed the memory for undoing.
     (let* ((start (point-at-bol)) (end start))
       (while (search-matching-line regexp)
         ;; A match that ends with a newline has nothing of the next line.
@@ -234,11 +211,11 @@ There is no line after the last newline, though a pattern may match the empty te
       (delete-region start end))))
 
 (defun delete-non-matching-lines (regexp)
-  "Delete the lines from here on that do not match REGEXP."
+  "Delete the lines after point that do not match REGEXP."
   (interactive "*sKeep lines matching regexp: ")
   (save-excursion
     (or (bolp) (forward-line 1))
-    (let ((start (point)))              ; of the lines to delete, up to the next one that stays
+    (let ((start (point)))              ; the beginning of the next lines to delete
       (while (not (eobp))
         (let ((stays (search-as-typed 're-search-forward regexp (save-excursion (end-of-line) (point)))))
           (when stays

@@ -98,7 +98,7 @@ class Frames(OnDisplay):
                    "*QuillFrame.internalBorderWidth: 7")
         self.check("""(mapcar '(lambda (p) (frame-property nil p))
                               '(width height left top internal-border-width))""", "(70 40 -30 40 7)")
-        self.check("(list frame-title-format (font-instance-name (face-font-instance 'default)))",
+        self.check("(list frame-title-format (font-instance-name (face-property-instance 'default 'font)))",
                    '("Mine" "fixed")')
 
     def test_properties(self):
@@ -232,7 +232,7 @@ class Frames(OnDisplay):
         self.eval('(mapcar (quote make-face) (list (intern "") (quote my.face)))')
         for name in "*shell*<2>", "*", "":
             self.check(f"""(frame-name (setq other (make-frame '(name "{name}"))))""", f'"{name}"')
-        self.check("(face-background-name 'my.face other)", '"red"')
+        self.check("(color-instance-name (face-property-instance 'my.face 'background other))", '"red"')
 
     def test_errors_in_faces_do_not_prevent_a_frame(self):
         self.start()
@@ -626,7 +626,7 @@ class Resources(OnDisplay):
                    "-xrm", "*bold.attributeBackground: red")
         self.eval("""(progn (setq frames (list (selected-frame) (make-frame '(name "other"))))
           (defun look () (mapcar '(lambda (f) (list (specifier-instance scrollbar-width f)
-                                                    (face-background-name 'bold f))) frames)))""")
+                                                    (color-instance-name (face-property-instance 'bold 'background f)))) frames)))""")
         self.check("(look)", '((25 "red") (30 "red"))')
         self.eval("""(progn (set-specifier scrollbar-width 10) (set-face-background 'bold "blue"))""")
         self.check("(look)", '((10 "blue") (30 "blue"))')

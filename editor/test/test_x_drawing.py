@@ -38,7 +38,7 @@ class OnPlainFrame(OnDisplay):
         super().setUp()
         self.start("-geometry", "40x10+0+0", "-fn", "fixed", "-ib", "0", LC_ALL="C.UTF-8")
         self.check(PLAIN, "nil")
-        size = self.eval("""(let ((font (face-font-instance 'default)))
+        size = self.eval("""(let ((font (face-property-instance 'default 'font)))
           (list (font-instance-width font) (font-instance-ascent font) (font-instance-descent font)))""")
         self.width, self.ascent, descent = map(int, size.strip("()").split())
         self.height = self.ascent + descent
@@ -319,7 +319,7 @@ static char *a[] = {
         self.eval(r"""(progn (setq glyph (make-glyph '[xbm :data (8 4 "\377\377\377\377")]))
                             (insert "x") (set-extent-begin-glyph place glyph))""")
         for percentage, top in (("nil", 0), (100, self.ascent - 4), (25, self.ascent - 1)):
-            self.eval(f"""(progn (set-glyph-baseline glyph {percentage}) (sit-for 0) (list-fonts "-"))""")
+            self.eval(f"""(progn (set-glyph-property glyph 'baseline {percentage}) (sit-for 0) (list-fonts "-"))""")
             rows = self.screen.pixels(self.window(), 0, 0, 1, 2 * self.height)
             self.assertEqual([y for y, row in enumerate(rows) if row == [BLACK]], list(range(top, top + 4)))
 
