@@ -1,12 +1,12 @@
 ;;; backquote.el --- templates of lists and vectors
 
 ;; The reader turns `X into (backquote X), ,X into (\, X), ,@X into (\,@ X) and ,.X into (\,. X). In the old
-;; style (` X) the symbol ` is the macro. Expansions are as short as possible: what holds no comma is a
-;; constant, neighbouring elements share one call of `list'.
+;; style (` X) the symbol ` is the macro. Expansions are short: a part without a comma is a constant, and
+;; neighbouring elements share one call of `list'.
 
 (defmacro backquote (template)
-  "Return TEMPLATE, in which ,FORM stands for the value of FORM.
-The elements of the list that ,@FORM gives join the list around it; ,.FORM does the same and may change that
+  "Return TEMPLATE with each ,FORM in it replaced by the value of FORM.
+,@FORM is replaced by the elements of the list that is the value of FORM. ,.FORM does the same, and may change that
 list. So `(a ,(+ 1 2) ,@(list 4 5)) is (a 3 4 5)."
   (backquote-expansion template 0))
 

@@ -1,12 +1,12 @@
 ;;; buffers.el --- choosing and listing buffers
 
 (defun buffer-string (&optional buffer)
-  "Return the text of BUFFER, the current one when it is nil; when narrowed, only the visible part."
+  "Return the accessible text of BUFFER, by default the current one."
   (buffer-substring nil nil buffer))
 
 (defun switch-to-buffer (buffer &optional no-record)
-  "Show BUFFER in the selected window; make it when it is the name of none. Nil means another buffer.
-With NO-RECORD, do not count it as used."
+  "Show BUFFER, a buffer or a name, in the selected window. Create a buffer if none has this name.
+Nil means the other buffer that was used last. With NO-RECORD, BUFFER does not count as used now."
   (interactive "BSwitch to buffer: ")
   (let ((buffer (if buffer (buffer-for-user buffer) (other-buffer (current-buffer)))))
     (if (window-dedicated-p (selected-window))
@@ -17,13 +17,13 @@ With NO-RECORD, do not count it as used."
     buffer))
 
 (defun window-for-text ()
-  "Return the selected window or, when that is a minibuffer's, another one, if need be of another frame."
+  "Return the selected window. If that is a minibuffer, return another window, which may be in another frame."
   (let ((window (selected-window)))
     (if (window-minibuffer-p window) (setq window (next-window window 'none)))
     (if (window-minibuffer-p window) (frame-selected-window (last-nonminibuf-frame)) window)))
 
 (defun buffer-for-user (name)
-  "Return the buffer that NAME is or names; a new one gets the default major mode."
+  "Return the buffer NAME, a buffer or a name. If there is none, create it in the default major mode."
   (or (get-buffer name)
       (let ((buffer (get-buffer-create name)))
         (set-buffer-major-mode buffer)
@@ -35,7 +35,8 @@ With NO-RECORD, do not count it as used."
   (pop-to-buffer (buffer-for-user buffer) t))
 
 (defun get-next-buffer-window (buffer not-this-window)
-  "Return a window that shows BUFFER or may show it, never the minibuffer's, splitting one if need be."
+  "Return a window for BUFFER, never a minibuffer: one that shows it, or else another, which may be a new one.
+With NOT-THIS-WINDOW, do not return the selected window if there can be another."
   (or (let ((shown (get-buffer-window buffer)))
         (and shown (not (and not-this-window (eq shown (selected-window)))) shown))
       (let ((window (window-for-text)))
@@ -49,8 +50,8 @@ With NO-RECORD, do not count it as used."
               (t window)))))
 
 (defun display-buffer (buffer &optional not-this-window frame)
-  "Show BUFFER in some window, with NOT-THIS-WINDOW in another than the selected one. Return the window.
-A window of FRAME is taken when that is not the selected frame."
+  "Show BUFFER in a window and return the window. With NOT-THIS-WINDOW, use another one than the selected window.
+If FRAME is not the selected frame, use a window of FRAME."
   (interactive "bDisplay buffer: ")
   (let* ((buffer (get-buffer buffer))
          (window (if (and frame (not (eq frame (selected-frame))))
@@ -60,20 +61,20 @@ A window of FRAME is taken when that is not the selected frame."
     window))
 
 (defun pop-to-buffer (buffer &optional not-this-window)
-  "Show BUFFER in some window, as `display-buffer' does, and select that."
+  "Show BUFFER in a window, as `display-buffer' does, and select this window."
   (let ((buffer (if buffer (buffer-for-user buffer) (other-buffer (current-buffer)))))
     (select-window (display-buffer buffer not-this-window))
     (set-buffer buffer)
     buffer))
 
 (defun toggle-read-only ()
-  "Allow changes of the current buffer, or forbid them when they are allowed."
+  "Toggle whether the current buffer is read-only."
   (interactive)
   (setq buffer-read-only (not buffer-read-only))
   (redraw-modeline))
 
 (defun insert-buffer (buffer)
-  "Insert the text of BUFFER here, with the mark after it."
+  "Insert the text of BUFFER at point, and set the mark after it."
   (interactive "*bInsert buffer: ")
   (push-mark (save-excursion (insert-buffer-substring (get-buffer buffer)) (point))))
 
@@ -94,8 +95,8 @@ A window of FRAME is taken when that is not the selected frame."
 
 (defun list-buffers (&optional files-only)
   "Show a list of the buffers, with a prefix argument only of those that visit files.
-* marks a modified buffer, % one that is read-only. In the list, RET shows the buffer of a line, d marks it
-to be deleted and s to be saved, x does what the marks say."
+In the list, * means modified, and % means read-only. RET shows the buffer of the line, d marks it for deletion, s marks
+it for saving, and x saves and deletes the marked buffers."
   (interactive "P")
   (let ((buffers (buffer-list)) (here (current-buffer)))
     (save-excursion
@@ -156,17 +157,17 @@ to be deleted and s to be saved, x does what the marks say."
     (forward-line 1)))
 
 (defun buffer-menu-delete ()
-  "Mark the buffer of this line to be deleted."
+  "Mark the buffer of this line for deletion."
   (interactive)
   (buffer-menu-mark 0 ?D))
 
 (defun buffer-menu-save ()
-  "Mark the buffer of this line to be saved."
+  "Mark the buffer of this line for saving."
   (interactive)
   (buffer-menu-mark 1 ?S))
 
 (defun buffer-menu-unmark ()
-  "Take the marks of this line away."
+  "Remove the marks of this line."
   (interactive)
   (let ((modified (buffer-modified-p (buffer-menu-buffer))))
     (buffer-menu-mark 0 ?\ )
@@ -174,7 +175,7 @@ to be deleted and s to be saved, x does what the marks say."
     (buffer-menu-mark 1 (if modified ?* ?\ ))))
 
 (defun buffer-menu-execute ()
-  "Save and delete the buffers that are marked so."
+  "Save the buffers that are marked for saving, and delete those marked for deletion."
   (interactive)
   (let (save delete)
     (save-excursion

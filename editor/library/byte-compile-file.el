@@ -1,19 +1,18 @@
 ;;; byte-compile-file.el --- compiling files
 
-;; The compiled file holds the forms of the source in order. Documentation strings are outside of them,
-;; as #@SIZE TEXT, which the reader skips; (#$ . POSITION) refers to the text there. Nothing is written before
-;; all is compiled, because several forms may share a symbol that is not interned.
+;; The compiled file has the forms of the source in the same order. Documentation strings are between them as
+;; #@SIZE TEXT, which the reader skips. (#$ . POSITION) refers to such a text. The file is written after all forms are
+;; compiled, because several forms may share a symbol that is not interned.
 
 (require 'byte-compile)
 
 (defvar byte-compile-lazily nil
-  "*Non-nil means leave the code of functions in the compiled file until they are first called.
-The compiled file must then stay where it is. Files that are loaded into the editor when it is built cannot
-be compiled in this way.")
+  "*Non-nil means that the editor reads the code of a function from the compiled file when it is first called.
+So the compiled file must stay where it is. This does not work for files of the editor's own library.")
 
 (defvar byte-compile-parts nil
-  "What will be in the compiled file: a list of (CARE WRITER ARGUMENT...), the last one first.
-The function WRITER adds it to the output. CARE is the value that `byte-compile-care' has then.")
+  "The parts of the compiled file: a list of (CARE WRITER ARGUMENT...), the last one first.
+The function WRITER adds a part to the output, while `byte-compile-care' is CARE.")
 (defvar byte-compile-output nil
   "The text of the compiled file so far: a list of strings, the last one first.")
 (defvar byte-compile-size 0
@@ -26,7 +25,7 @@ The function WRITER adds it to the output. CARE is the value that `byte-compile-
 ;; ---- Reading the source
 
 (defun byte-compile-next-form ()
-  "Move over blanks and comments. Return whether there is another form."
+  "Move over blanks and comments. Say whether there is another form."
   (skip-chars-forward " \t\n\f\r")
   (while (eq (following-char) ?\;)
     (forward-line 1)
@@ -43,14 +42,14 @@ The function WRITER adds it to the output. CARE is the value that `byte-compile-
       line)))
 
 (defun byte-compile-describe (form)
-  "Return a few words that describe the top-level FORM."
+  "Return a short description of the top-level FORM."
   (if (consp form)
       (let ((name (nth 1 form)))
         (format "(%s%s ...)" (car form) (if (and name (symbolp name)) (format " %s" name) "")))
     (format "%S" form)))
 
 (defun byte-compile-report (error source position form)
-  "Show ERROR, which happened in FORM at POSITION of the file SOURCE; FORM is nil if it could not be read."
+  "Show ERROR, which happened in FORM at POSITION of the file SOURCE. FORM is nil if it could not be read."
   (message "%s:%d: %s%s" source (byte-compile-line position)
            (if form (concat "in " (byte-compile-describe form) ": ") "")
            (error-message-string (if (bufferp (nth 1 error)) (list (car error)) error))))
@@ -70,21 +69,21 @@ The function WRITER adds it to the output. CARE is the value that `byte-compile-
           (error
            (setq errors (1+ errors))
            (byte-compile-report error source start (and read form))
-           (unless read                 ; where the next form begins is not known
+           (unless read                 ; the beginning of the next form is unknown
              (goto-char (point-max)))))))
     errors))
 
 ;; ---- Objects as text
 
 (defvar byte-compile-care nil
-  "Non-nil means that the form being written holds something that `prin1' does not write well enough.")
+  "Non-nil means that the form being written contains an object that `prin1' does not write exactly.")
 (defvar byte-compile-new-symbols nil
   "Symbols of the file that are not interned: ((SYMBOL . REPLACEMENT) ...).
-What is read back as #:NAME is another symbol each time. So one that is there more than once, in code that
-shares a variable, has a REPLACEMENT, which is interned under a name that nothing else uses.")
+The reader makes a new symbol of each #:NAME. So a symbol that occurs more than once has a REPLACEMENT, an interned
+symbol with a unique name.")
 
 (defun byte-compile-plain-text (object)
-  "Return what `prin1' writes of OBJECT when it is to be read back."
+  "Return what `prin1' writes for OBJECT, so that it can be read back."
   (let ((print-readably t) (print-gensym t) (print-escape-newlines nil)
         (print-length nil) (print-level nil) (print-string-length nil) (float-output-format nil))
     (prin1-to-string object)))
@@ -99,7 +98,7 @@ shares a variable, has a REPLACEMENT, which is interned under a name that nothin
     text))
 
 (defun byte-compile-inspect (object)
-  "Note what OBJECT holds that needs care when it is written. It is an error if something cannot be written."
+  "Set `byte-compile-care' and `byte-compile-new-symbols' for OBJECT. Signal an error if it can't be written."
   (cond ((consp object)
          (while (consp object)
            (byte-compile-inspect (car object))
@@ -124,8 +123,8 @@ shares a variable, has a REPLACEMENT, which is interned under a name that nothin
         ((not (or (stringp object) (integerp object))) (byte-compile-plain-text object))))
 
 (defun byte-compile-name-new-symbols ()
-  "Give the symbols that are there more than once their replacements.
-The replacement's name has the file's name and size, as other files may have symbols of the same name."
+  "Set the replacements of the symbols that occur more than once.
+The names of the replacements contain the file's name and size, as other files may have symbols of the same name."
   (let ((number 0))
     (dolist (entry byte-compile-new-symbols)
       (when (cdr entry)
@@ -149,7 +148,7 @@ The replacement's name has the file's name and size, as other files may have sym
 
 (defun byte-compile-function-text (function code documentation)
   "Return text that reads back as the compiled FUNCTION.
-CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means the code itself."
+DOCUMENTATION is the text for its documentation, and CODE the text for its code. Nil for CODE means the code itself."
   (let ((interactive (compiled-function-interactive function)))
     (concat "#[" (byte-compile-text (compiled-function-arglist function)) " "
             (or code
@@ -173,7 +172,7 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
   (byte-compile-write (byte-compile-text form) "\n"))
 
 (defun byte-compile-write-outside (text)
-  "Add TEXT where the reader skips it. Return its position in the file."
+  "Add TEXT in the form that the reader skips. Return its position in the file."
   (when (string-match "[\000\001\037]" text)
     (setq text (mapconcat (lambda (char)
                             (cond ((eq char 0) "\0010") ((eq char 1) "\001\001") ((eq char 31) "\001_")
@@ -198,7 +197,7 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
                         (byte-compile-function-text function code documentation) after ")\n")))
 
 (defun byte-compile-write-variable (form)
-  "Add FORM, a `defvar' or `defconst' form, with its documentation outside of it."
+  "Add FORM, a `defvar' or `defconst' form, and before it, its documentation."
   (let* ((documentation (nth 3 form))
          (position (byte-compile-write-outside documentation)))
     (byte-compile-write "(" (symbol-name (car form)) " " (byte-compile-text (nth 1 form)) " "
@@ -208,7 +207,7 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
                                 (if (eq (string-to-char documentation) ?*) (- position) position)))))
 
 (defun byte-compile-later (writer &rest arguments)
-  "Let the function WRITER add ARGUMENTS to the compiled file once all is compiled."
+  "Add a call of the function WRITER with ARGUMENTS to `byte-compile-parts'."
   (let (byte-compile-care)
     (byte-compile-inspect arguments)
     (push (cons byte-compile-care (cons writer arguments)) byte-compile-parts)))
@@ -216,7 +215,7 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
 ;; ---- Forms at top level
 
 (defun byte-compile-top-level (form)
-  "Compile FORM and write it to the output."
+  "Compile the top-level FORM and add it to `byte-compile-parts'."
   (setq form (byte-compile-expand form))
   (let ((special (and (symbolp (car-safe form)) (get (car-safe form) 'byte-compile-top-level))))
     (cond (special
@@ -226,16 +225,16 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
            (byte-compile-later 'byte-compile-write-form (byte-compile-as-form (list form)))))))
 
 (defun byte-compile-top-level-progn (form)
-  "The forms of a `progn' are at top level too."
+  "Compile the forms in a `progn' at top level."
   (mapc 'byte-compile-top-level (cdr form)))
 
 (defun byte-compile-top-level-require (form)
-  "A file that is required may define macros for this one."
+  "Write a `require' form, and evaluate it, because the other file may define macros."
   (eval form)
   (byte-compile-later 'byte-compile-write-form form))
 
 (defun byte-compile-top-level-autoload (form)
-  "The rest of the file may call a macro that is loaded when it is needed."
+  "Write an `autoload' form. If it is for a macro, evaluate it, because the rest of the file may call the macro."
   (if (member (nth 5 form) '(t 'macro)) (eval form))
   (byte-compile-later 'byte-compile-write-form form))
 
@@ -254,7 +253,7 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
   (byte-compile-top-level-function (nth 1 form) (byte-compile-lambda (cons 'lambda (nthcdr 2 form))) "" ""))
 
 (defun byte-compile-top-level-defmacro (form)
-  "Write the macro that FORM defines; the rest of the file can use it."
+  "Write the macro that FORM defines. The rest of the file can use it."
   (byte-compile-top-level-function (nth 1 form) (byte-compile-macro form) "(cons 'macro " ")"))
 
 (defun byte-compile-top-level-defvar (form)
@@ -302,9 +301,8 @@ Return nil after an error."
       (apply 'concat (nreverse byte-compile-output)))))
 
 (defun byte-compile-file (file &optional load)
-  "Compile the Lisp file FILE; the compiled file is called like it, with a `c' added to its `.el'.
-With LOAD, load it then. Return t. After an error in FILE, show a message and return nil; an older
-compiled file is then still there."
+  "Compile the Lisp file FILE. The name of the compiled file ends in `.elc' instead of `.el'.
+With LOAD, load the compiled file. Return t, or nil after an error in FILE.Errors leave an older compiled file unchanged."
   (interactive (list (read-file-name "Compile file: " nil buffer-file-name t) current-prefix-arg))
   (setq file (expand-file-name file))
   (let* ((target (concat file (if (string-match "\\.el\\'" file) "c" ".elc")))

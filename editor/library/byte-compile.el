@@ -1,20 +1,19 @@
 ;;; byte-compile.el --- compiling Lisp forms and functions
 
-;; Each special form has a function that writes the instructions for it (bytecode.el), found as the property
-;; `byte-compile' of its name. That function gets the form and UNUSED: when this is nil, the code leaves the
-;; value of the form on the stack, otherwise it leaves nothing. To teach the compiler another form, give its
-;; name such a property.
+;; The name of each special form has the property `byte-compile': a function that writes the form's instructions
+;; (bytecode.el). Its arguments are the form and UNUSED. If UNUSED is nil, the code leaves the value of the form on the
+;; stack, otherwise nothing. To add another form to the compiler, give its name this property.
 
 (require 'bytecode)
 
 (defvar byte-compile-macros '((eval-when-compile))
-  "Macros known to the compiler only, before those of the editor: ((NAME . FUNCTION) ...).
-Without a FUNCTION, NAME is no macro for the compiler.")
+  "Macros for the compiler, which hide those of the editor: ((NAME . FUNCTION) ...).
+If FUNCTION is nil, the compiler does not treat NAME as a macro.")
 
 ;; ---- Any form
 
 (defun byte-compile-expand (form)
-  "Return FORM with its macro calls expanded, as far as they are not inside."
+  "Return FORM, expanded if it is a macro call. Calls inside of it stay."
   (macroexpand-internal form byte-compile-macros))
 
 (defun byte-compile-constant-p (form)
@@ -29,7 +28,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
     (bytecode-write 'constant value)))
 
 (defun byte-compile-form (form &optional unused)
-  "Write code for FORM. It leaves the value on the stack, but nothing if that is UNUSED."
+  "Write code for FORM. It leaves the value on the stack, or nothing if the value is UNUSED."
   (setq form (byte-compile-expand form))
   (let ((special (and (symbolp (car-safe form)) (get (car-safe form) 'byte-compile))))
     (cond ((byte-compile-constant-p form)
@@ -146,10 +145,10 @@ Without a FUNCTION, NAME is no macro for the compiler.")
           ((or (not (memq name '(and or))) (null (cdr form)))
            (byte-compile-form form)
            (bytecode-write (if truth 'goto-if-not-nil 'goto-if-nil) label))
-          ((eq truth (eq name 'or))     ; any of the forms can decide for the jump
+          ((eq truth (eq name 'or))     ; each of the forms can cause the jump
            (dolist (part (cdr form))
              (byte-compile-jump part truth label)))
-          (t                            ; any but the last can only decide against it
+          (t                            ; all but the last can only prevent the jump
            (let ((past (bytecode-label))
                  (parts (cdr form)))
              (while (cdr parts)
@@ -202,7 +201,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
     (bytecode-place end)))
 
 (defun byte-compile-while (form unused)
-  "Write code for a `while' form: the body, and after it the test that jumps back."
+  "Write code for a `while' form: the body, then the test that jumps back to it."
   (let ((test (bytecode-label))
         (body (bytecode-label)))
     (bytecode-write 'goto test)
@@ -264,8 +263,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
   (let (variables bound)
     (dolist (element (nth 1 form))
       (push (byte-compile-binding element) variables))
-    ;; The value on top of the stack is that of the last variable. When a variable is there twice, its last
-    ;; value counts.
+    ;; The value on top of the stack is that of the last variable. If a variable occurs twice, its last value counts.
     (dolist (variable variables)
       (if (memq variable bound)
           (bytecode-write 'discard)
@@ -285,7 +283,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
   (when (> count 0)
     (bytecode-write 'unbind count)))
 
-;; ---- What is undone at the end, and exits
+;; ---- Forms that restore a state at their end, and exits
 
 (defun byte-compile-save (form unused)
   "Write code for `save-excursion' or `save-restriction'."
@@ -364,11 +362,11 @@ Without a FUNCTION, NAME is no macro for the compiler.")
   "Write code for a `defvar' or `defconst' form inside of another form."
   (byte-compile-form (list 'eval (list 'quote (byte-compile-variable-definition form))) unused))
 
-;; ---- Forms that are given to `eval'
+;; ---- Forms for `eval'
 
 (defun byte-compile-plain-p (form)
-  "Say whether evaluating the expanded FORM takes no more than running code for it.
-It is a constant, a variable, or a call with only these as arguments."
+  "Say whether evaluating the expanded FORM is as fast as running byte code for it.
+This is true for constants, variables, and calls whose arguments are all constants or variables."
   (or (atom form)
       (eq (car form) 'quote)
       (and (symbolp (car form))
@@ -389,7 +387,7 @@ It is a constant, a variable, or a call with only these as arguments."
     (bytecode-assemble)))
 
 (defun byte-compile-as-form (forms)
-  "Return a compiled form that does what evaluating FORMS in order does."
+  "Return a compiled form that evaluates FORMS in order."
   (let ((form (byte-compile-expand (if (cdr forms) (cons 'progn forms) (car forms)))))
     (if (byte-compile-plain-p form)
         form
@@ -415,7 +413,7 @@ It is a constant, a variable, or a call with only these as arguments."
   (if (stringp specification) specification (byte-compile-as-form (list specification))))
 
 (defun byte-compile-interactive-form (form unused)
-  "An `interactive' form only describes how the function is called; its value is nil."
+  "Write code for an `interactive' form, whose value is nil. `byte-compile-lambda' handles its argument."
   (byte-compile-constant nil unused))
 
 (mapc (lambda (row)
@@ -445,8 +443,8 @@ It is a constant, a variable, or a call with only these as arguments."
 
 (defun byte-compile (form)
   "Compile FORM.
-When FORM is the name of a function or macro, its definition is replaced by the compiled one, which is
-returned. Of a list (lambda ...) the compiled function is returned, of any other form a compiled form."
+If FORM is the name of a function or macro, replace its definition by the compiled one, and return that. For a list
+\(lambda ...), return the compiled function. For any other form, return a compiled form."
   (let ((max-lisp-eval-depth (max max-lisp-eval-depth 5000)) ; the compiler may itself be interpreted
         (max-specpdl-size (max max-specpdl-size 50000))
         (byte-compile-macros byte-compile-macros)

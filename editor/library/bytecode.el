@@ -1,19 +1,19 @@
 ;;; bytecode.el --- the instructions of compiled code, and how they are put together
 
-;; Compiled code is a string of instructions for a stack machine, a vector of what they refer to, and the
-;; size of the stack that they need. The compiler writes instructions one by one, as (NAME . OPERAND), with
-;; labels for the places that jumps go to; `bytecode-assemble' makes the string and the vector of them.
+;; Compiled code has a string of instructions for a stack machine, a vector of the objects that they refer to, and the
+;; size of the stack that they need. The compiler writes one instruction after the other as (NAME . OPERAND), with
+;; labels for the targets of jumps. `bytecode-assemble' converts them to the string and the vector.
 
 (defun bytecode-define (name opcode operand &optional growth)
   "Define the instruction NAME. OPERAND describes what follows OPCODE in the code:
 nil          nothing;
 `function'   nothing, and the instruction is a call of the function NAME;
-`variable'   the place of a symbol in the vector, `number' a number: 0 to 5 are added to OPCODE, a larger one
-             follows in one or two bytes;
-`constant'   the place of an object in the vector: 0 to 63 are added to OPCODE;
+`variable'   the index of a symbol in the vector: 0 to 5 are added to OPCODE, a larger one follows in one or two bytes;
+`number'     a number, encoded in the same way;
+`constant'   the index of an object in the vector: 0 to 63 are added to OPCODE;
 `count'      the number of values to take from the stack, in one byte;
-`label'      the place to go to, in two bytes.
-GROWTH is how many values more are on the stack afterwards, unless that depends on the operand."
+`label'      the address to jump to, in two bytes.
+GROWTH is by how many values the stack grows. Nil means that this depends on the operand."
   (put name 'bytecode (list opcode operand growth)))
 
 (mapc (lambda (row) (apply 'bytecode-define row))
@@ -28,8 +28,8 @@ GROWTH is how many values more are on the stack afterwards, unless that depends 
         (temp-output-buffer-setup 144 nil 0) (temp-output-buffer-show 145 nil -1)
         (list 175 count) (concat 176 count) (insert 177 count)))
 
-;; Functions that are one instruction: (NAME OPCODE ARGUMENTS [REQUIRED]). The instruction always takes all
-;; ARGUMENTS; a call that leaves out some which are not REQUIRED gives nil for them.
+;; Functions with an instruction of their own: (NAME OPCODE ARGUMENTS [REQUIRED]). ARGUMENTS and REQUIRED are the
+;; numbers of all arguments and of the required ones. The instruction takes all of them: missing ones are nil.
 (mapc (lambda (row)
          (bytecode-define (car row) (nth 1 row) 'function (- 1 (nth 2 row)))
          (put (car row) 'bytecode-arguments (cons (or (nth 3 row) (nth 2 row)) (nth 2 row))))
@@ -51,7 +51,7 @@ GROWTH is how many values more are on the stack afterwards, unless that depends 
         (/ 165 2) (% 166 2) (numberp 167 1) (integerp 168 1)))
 (bytecode-define 'negate 91 nil 0)
 
-;; Short forms for a few values: the opcode is that of no value plus their number.
+;; Instructions without an operand for small counts: (OPCODE SMALLEST LARGEST). The count is added to OPCODE.
 (put 'list 'bytecode-short '(66 1 4))
 (put 'concat 'bytecode-short '(78 2 4))
 (put 'insert 'bytecode-short '(98 1 1))
@@ -59,7 +59,7 @@ GROWTH is how many values more are on the stack afterwards, unless that depends 
 ;; ---- Writing instructions
 
 (defvar bytecode-written nil
-  "The instructions written so far, the last one first.")
+  "The instructions so far, the last one first.")
 (defvar bytecode-depth 0
   "The number of values on the stack after the last instruction.")
 (defvar bytecode-deepest 0
@@ -70,7 +70,7 @@ GROWTH is how many values more are on the stack afterwards, unless that depends 
   (nth 1 (get (car instruction) 'bytecode)))
 
 (defun bytecode-growth (instruction)
-  "Return how many values more are on the stack after INSTRUCTION."
+  "Return by how many values INSTRUCTION makes the stack grow."
   (cond ((nth 2 (get (car instruction) 'bytecode)))
         ((eq (bytecode-kind instruction) 'count) (- 1 (cdr instruction)))
         (t (- (cdr instruction)))))
@@ -86,14 +86,14 @@ GROWTH is how many values more are on the stack afterwards, unless that depends 
                           (1+ bytecode-depth)
                         bytecode-depth)))))
 
-;; A label is (DEPTH TAIL ADDRESS): the depth of the stack when a jump arrives, the instructions from the
-;; label on, once they are complete, and its place in the string. One that no jump uses has no depth.
+;; A label is (DEPTH TAIL ADDRESS). DEPTH is the depth of the stack after a jump to the label, nil if there is no jump.
+;; TAIL is the list of instructions after the label, and ADDRESS its place in the string. `bytecode-assemble' sets both.
 (defun bytecode-label ()
-  "Return a new label, for jumps and for `bytecode-place'."
+  "Return a new label."
   (list nil nil nil))
 
 (defun bytecode-place (label)
-  "Let LABEL be the place after the last instruction."
+  "Put LABEL after the last instruction."
   (when (car label)
     (setq bytecode-depth (car label)))
   (push (cons 'label label) bytecode-written))
@@ -101,7 +101,7 @@ GROWTH is how many values more are on the stack afterwards, unless that depends 
 ;; ---- Shortening
 
 (defun bytecode-next (code)
-  "Return the list of instructions CODE from the first one on that is no label."
+  "Return the list of instructions CODE without the labels at its beginning."
   (while (eq (car (car code)) 'label)
     (setq code (cdr code)))
   code)
@@ -110,13 +110,13 @@ GROWTH is how many values more are on the stack afterwards, unless that depends 
   "Return the label where a jump to LABEL ends up."
   (let ((hops 0) next)
     (while (and (eq (car (setq next (car (bytecode-next (nth 1 label))))) 'goto)
-                (< hops 10))            ; an endless loop has no end
+                (< hops 10))            ; empty endless loops jump to themselves
       (setq label (cdr next)
             hops (1+ hops)))
     label))
 
 (defun bytecode-shorten-jumps (code)
-  "Let the jumps in CODE go where they end up. Return the labels that are still used."
+  "Replace jumps to jumps in CODE by direct ones. Return the labels that are still used."
   (let ((tail code) used)
     (while tail
       (when (eq (car (car tail)) 'label)
@@ -133,7 +133,7 @@ GROWTH is how many values more are on the stack afterwards, unless that depends 
     used))
 
 (defun bytecode-tidy (code)
-  "Return the instructions CODE without detours and without what is never reached."
+  "Return the instructions CODE without needless jumps and unreachable instructions."
   (let ((used (bytecode-shorten-jumps code)) tidy)
     (while code
       (let ((instruction (pop code)))
@@ -173,8 +173,8 @@ The first 6 variables and the first 64 constants need no operand bytes."
         (t (list (+ opcode direct 1) (% number 256) (/ number 256)))))
 
 (defun bytecode-encode (instruction places)
-  "Return the bytes of INSTRUCTION. PLACES has the place of each object in the vector.
-In a jump, its label is in place of each of the two bytes of the address."
+  "Return the bytes of INSTRUCTION as a list. PLACES has the index of each object in the vector.
+The two bytes of a jump's address are not known yet: the list has the label instead of each."
   (let* ((name (car instruction))
          (opcode (car (get name 'bytecode)))
          (kind (bytecode-kind instruction))
@@ -195,9 +195,9 @@ In a jump, its label is in place of each of the two bytes of the address."
           (t (list opcode)))))
 
 (defun bytecode-check-size (number what)
-  "Signal an error if NUMBER, that of WHAT in one function, does not fit into two bytes."
+  "Signal an error if NUMBER, how many WHAT a function has, does not fit into two bytes."
   (when (> number 65535)
-    (error "%d %s in one function; there may be 65535" number what)))
+    (error "%d %s in one function; the limit is 65535" number what)))
 
 (defun bytecode-fill-in-addresses (bytes)
   "Replace the two labels of each jump in BYTES by the bytes of the address."
@@ -210,7 +210,7 @@ In a jump, its label is in place of each of the two bytes of the address."
     (setq bytes (cdr bytes))))
 
 (defun bytecode-assemble ()
-  "Return (INSTRUCTIONS CONSTANTS STACK-DEPTH) for what was written."
+  "Return (INSTRUCTIONS CONSTANTS STACK-DEPTH) for `bytecode-written'."
   (let* ((code (bytecode-tidy (nreverse bytecode-written)))
          (references (bytecode-references code))
          (count 0) (size 0) places bytes)

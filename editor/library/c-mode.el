@@ -1,8 +1,8 @@
-;;; c-mode.el --- C and what looks like it
+;;; c-mode.el --- major mode for C, C++ and similar languages
 
 (defvar c-mode-map (make-sparse-keymap 'c-mode-map) "Keys of C mode.")
 (defvar c-mode-hook nil "Functions that are called when C mode begins.")
-(defvar c-basic-offset 4 "*How many columns a block is indented.")
+(defvar c-basic-offset 4 "*By how many columns a block is indented.")
 
 (defvar c-mode-syntax-table (copy-syntax-table) "Syntax in C mode.")
 (mapc (lambda (entry) (modify-syntax-entry (car entry) (cdr entry) c-mode-syntax-table))
@@ -23,10 +23,10 @@
         (list "\\b\\(\\(const\\|dynamic\\|reinterpret\\|static\\)_cast\\)\\b" 1 'font-lock-keyword-face)
         (list "^[ \t]*\\(#[ \t]*[a-z]+\\)" 1 'font-lock-keyword-face)
         (list "^[A-Za-z_][^=;(\n]*[ *&]\\([A-Za-z_][A-Za-z0-9_:]*\\)[ \t]*(" 1 'font-lock-function-name-face))
-  "What C mode shows in faces.")
+  "The `font-lock-keywords' of C mode.")
 
 (defconst c-definition-start "^\\(}\\|\\(namespace\\b\\|extern[ \t]+\"C\"\\)[^;{}\n]*\n?{\\)"
-  "The end of a definition, or the beginning of a block that holds definitions.")
+  "The `definition-start' of C mode: the end of a definition, or the beginning of a namespace or extern \"C\" block.")
 
 (defun c-mode ()
   "Major mode for C and C++ programs. A line is indented by the brackets that are open before it.
@@ -40,9 +40,9 @@
 ;; ---- Indentation
 
 (defconst c-label "case\\b.*:\\|default[ \t]*:\\|[A-Za-z_][A-Za-z0-9_]*[ \t]*:[ \t\r]*\\(/[/*]\\|$\\)"
-  "A label, or the access of the members that follow.")
+  "A regular expression for labels, and for access specifiers such as `public:'.")
 (defconst c-head "\\(}[ \t]*\\)?\\(if\\|else\\|for\\|while\\|do\\|switch\\)\\b"
-  "The beginning of a line whose statement may follow in the next line.")
+  "A regular expression for the beginning of an `if' or similar, whose statement may be in the next line.")
 
 (defun c-indent-line ()
   "Indent the line as C code."
@@ -50,7 +50,7 @@
   (indent-code-line 'c-indentation))
 
 (defun c-indentation ()
-  "Return the column of the C line that begins at point; nil for a line that stays as it is."
+  "Return the column for the C line that begins at point. Nil means that the line stays as it is."
   (let* ((line (point))
          (state (code-state))
          (open (nth 1 state))
@@ -72,15 +72,15 @@
                    (t (c-statement-column open)))))))
 
 (defun c-statement-column (open)
-  "Return the column of a statement in the block that begins at OPEN; nil if it stays as it is.
-Definitions follow the one before point, as some people indent those in a namespace."
+  "Return the column for a statement in the block that begins at OPEN. Nil means that it stays as it is.
+Line up definitions with the one before point, because some people indent them within a namespace."
   (let ((here (point)) (column (c-block-indentation open)))
     (cond ((and open (not (looking-at "namespace\\b\\|extern[ \t]+\"C\""))) (+ column c-basic-offset))
           ((progn (goto-char here) (bobp)) 0)
           ((not (eq (preceding-char) ?{)) (c-back-to-statement) (current-indentation)))))
 
 (defun c-bracket-column (open)
-  "Return the column of lines in the bracket at OPEN: that of the first text in it. Return nil for a block."
+  "Return the column for lines within the bracket at OPEN, or nil if it begins a block."
   (save-excursion
     (goto-char (1+ open))
     (skip-chars-forward " \t")
@@ -96,13 +96,13 @@ Definitions follow the one before point, as some people indent those in a namesp
     (current-indentation)))
 
 (defun c-continued-column (next)
-  "Return the column of a line that begins with the character NEXT and goes on with the code before point."
+  "Return the column for a line that begins with the character NEXT and continues the code before point."
   (let ((operator (c-operator-p next)))
     (if (eq next ?{) (c-back-to-statement) (c-back-to-line))
     (+ (current-indentation)
        (cond ((eq next ?{) 0)
              ((looking-at c-head) c-basic-offset)
-             ((not operator) 0)         ; after a type or template that has a line of its own
+             ((not operator) 0)         ; the line before has only a type or template
              ((c-goes-on-p) (if (and (looking-at ": ") (not (memq next '(?, ?:)))) 2 0))
              (t c-basic-offset)))))
 
@@ -112,7 +112,7 @@ Definitions follow the one before point, as some people indent those in a namesp
       (memq next (append "=+-*/%&|^<>?,\":." nil))))
 
 (defun c-goes-on-p ()
-  "Say whether the line whose text begins at point goes on with an expression or list."
+  "Say whether the line whose text begins at point continues an expression or list."
   (let ((next (following-char)))
     (save-excursion
       (c-backward-to-code)
@@ -132,7 +132,7 @@ Definitions follow the one before point, as some people indent those in a namesp
       (if (= missing 0) (current-indentation)))))
 
 (defun c-comment-indentation ()
-  "Return the column of the line at point in a comment. Stars line up; other text goes under that of the line above."
+  "Return the column for the line at point, which is in a comment. Line up stars, and other text with the line above."
   (if (eq (following-char) ?*)
       (progn (search-backward "/*") (1+ (current-column)))
     (beginning-of-line)
@@ -142,7 +142,8 @@ Definitions follow the one before point, as some people indent those in a namesp
     (current-column)))
 
 (defun c-in-raw-string-p (position)
-  "Say whether POSITION is in the first 4000 characters of a raw string of C++. Syntax tables do not know these."
+  "Say whether POSITION is in a raw string of C++, at most 4000 characters after its beginning.
+Syntax tables can't describe raw strings."
   (save-excursion
     (goto-char position)
     (and (search-backward "R\"" (max (point-min) (- position 4000)) t)
@@ -152,11 +153,11 @@ Definitions follow the one before point, as some people indent those in a namesp
 ;; ---- Going back
 
 (defun c-in-directive-p (line)
-  "Say whether the line that begins at LINE goes on with the directive above it."
+  "Say whether the line that begins at LINE continues the line above, which ends in a backslash."
   (eq (char-after (- line (if (eq (char-after (- line 2)) ?\r) 3 2))) ?\\))
 
 (defun c-back-over-directive ()
-  "If a directive is before point, go to its beginning and return t."
+  "If point is after the beginning of a directive, in the same line or its continuations, go there and return t."
   (let ((here (point)))
     (beginning-of-line)
     (while (c-in-directive-p (point)) (forward-line -1))
@@ -184,17 +185,17 @@ Definitions follow the one before point, as some people indent those in a namesp
         (progn (c-back-to-statement) (looking-at "\\(typedef[ \t]+\\)?enum\\b")))))
 
 (defun c-back-to-line ()
-  "Go back to the first code of the line before point, over brackets that several lines hold."
+  "Go back to the first code of the line before point, past brackets of several lines."
   (condition-case nil
       (while (progn (c-backward-to-code)
                     (forward-sexp -1)
                     (skip-chars-backward "^][(){}\"';a-zA-Z0-9_\n")
                     (not (bolp))))
-    (error nil))                        ; a bracket begins there
+    (error nil))                        ; an opening bracket is before point
   (back-to-indentation))
 
 (defun c-statement-begins-p ()
-  "Say whether a statement begins at point, if need be that of a head such as if (...)."
+  "Say whether a statement begins at point. It may belong to a line above that matches `c-head'."
   (save-excursion
     (c-backward-to-code)
     (or (c-after-statement-p nil)
@@ -208,21 +209,22 @@ Definitions follow the one before point, as some people indent those in a namesp
 ;; ---- Commands
 
 (defun c-beginning-of-function (count)
-  "Go back to the first line of a function, COUNT times. Anything else that begins in column 0 and has a block counts."
+  "Go back to the first line of a function, COUNT times.
+Other definitions that begin in column 0 and have a block count, too."
   (interactive "_p")
   (while (and (> count 0) (search-backward-in-code "{"))
     (c-back-to-statement)
     (if (bolp) (setq count (1- count)))))
 
 (defun c-newline-and-indent ()
-  "Indent this line if it begins with a brace, label, directive or `else'. Then start a new line and indent that."
+  "Start a new line and indent it. Before that, indent this line if it begins with a brace, label, directive or `else'."
   (interactive "*")
   (if (save-excursion (back-to-indentation) (looking-at (concat "[#*{]\\|else\\b\\|" c-label)))
       (save-excursion (c-indent-line)))
   (newline-and-indent))
 
 (defun c-electric-brace (count)
-  "Insert the character typed, and indent the line if nothing else is in it."
+  "Insert the typed character COUNT times. Indent the line if it has no other text."
   (interactive "*p")
   (let ((alone (save-excursion (skip-chars-backward " \t") (bolp))))
     (self-insert-command count)

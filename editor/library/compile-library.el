@@ -1,10 +1,10 @@
 ;;; compile-library.el --- compiles Lisp files with the undumped editor
 
-;; tquill -batch -l compile-library.el FILE... compiles each FILE. The compiler is loaded from its sources; it
-;; compiles itself first, since it has much to do then. The exit status says whether there was an error.
+;; tquill -batch -l compile-library.el FILE... compiles each FILE. The compiler is loaded from its sources, and
+;; compiles itself first to be faster. The exit status says whether there was an error.
 
 (setq purify-flag nil
-      load-ignore-elc-files t           ; they may be older than the sources
+      load-ignore-elc-files t           ; compiled files may be older than the sources
       load-path (list (file-name-directory load-file-name)))
 
 (mapcar '(lambda (file) (load file nil t))

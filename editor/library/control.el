@@ -1,8 +1,7 @@
 ;;; control.el --- the common control structures
 
 (defmacro lambda (&rest definition)
-  "Return the anonymous function (lambda ARGUMENTS [DOCSTRING] [INTERACTIVE] BODY...).
-It need not be quoted."
+  "Return the anonymous function (lambda ARGUMENTS [DOCSTRING] [INTERACTIVE] BODY...)."
   (list 'function (cons 'lambda definition)))
 
 (defun ignore (&rest arguments)
@@ -23,13 +22,12 @@ It need not be quoted."
   (list 'setq place (list 'cons element place)))
 
 (defmacro pop (place)
-  "Take the first element off the list in the variable PLACE and return it."
+  "Remove the first element from the list in the variable PLACE, and return it."
   (list 'prog1 (list 'car place) (list 'setq place (list 'cdr place))))
 
 (defmacro dolist (header &rest body)
   "Evaluate BODY for each element of a list.
-The HEADER is (VARIABLE LIST [RESULT]): VARIABLE is bound to each element in turn; the value is that of
-RESULT, or nil."
+HEADER is (VARIABLE LIST [RESULT]). VARIABLE is bound to each element in turn. Return the value of RESULT, or nil."
   (let ((rest (make-symbol "rest"))
         (variable (car header)))
     (list 'let (list (list rest (car (cdr header))) variable)
@@ -41,28 +39,28 @@ RESULT, or nil."
           (car (cdr (cdr header))))))
 
 (defmacro save-match-data (&rest body)
-  "Evaluate BODY; what the last search found stays as it was before. Return the value of BODY."
+  "Evaluate BODY, restore the data of the last match, and return the value of BODY."
   (let ((saved (make-symbol "saved")))
-    ;; Before the first search there is nothing to bring back.
+    ;; Before the first search, `match-data' signals an error.
     (list 'let (list (list saved '(condition-case nil (match-data) (error nil))))
           (list 'unwind-protect
                 (cons 'progn body)
                 (list 'if saved (list 'restore-match-data saved))))))
 
 (defun restore-match-data (saved)
-  "Make SAVED, from `match-data', the data of the last match, and take its markers out of their buffer.
-There they would slow down every change until the next garbage collection."
+  "Make SAVED, from `match-data', the data of the last match, and detach its markers from their buffer.
+Attached markers slow down each change of the text."
   (store-match-data saved)
   (while saved
     (if (markerp (car saved)) (set-marker (car saved) nil))
     (setq saved (cdr saved))))
 
 (defmacro eval-when-compile (&rest body)
-  "Evaluate BODY when the file is compiled; the compiled code has the value as a constant.
-In a file that is not compiled this is `progn'."
+  "Evaluate BODY when the file is compiled. The compiled code has the value as a constant.
+In a file that is not compiled, this is like `progn'."
   (cons 'progn body))
 
 (defun error (format &rest arguments)
-  "Signal an error whose message is FORMAT with the ARGUMENTS put in, as `format' does."
-  (while t                              ; the debugger may return a value, this function may not
+  "Signal an error. Its message is what `format' returns for FORMAT and ARGUMENTS."
+  (while t                              ; `signal' may return from the debugger, but `error' must not return
     (signal 'error (list (apply 'format format arguments)))))

@@ -1,9 +1,9 @@
-;;; debugger.el --- look at a program where it stopped
+;;; debugger.el --- examining a Lisp program where it stopped
 
 ;; The evaluator calls `debug' for an error that `debug-on-error' names, at the end of a call that
 ;; `backtrace-debug' marked, and before the next call after `debug-on-next-call' was set. `debug' shows the
-;; active calls and edits recursively; a throw to `debugger' goes on, and the value that `debug' returns
-;; takes the place of the error's or the call's.
+;; active calls in a recursive edit, which a throw to `debugger' ends. The value that `debug' returns replaces
+;; the error or the value of the call.
 
 (defvar debugger-mode-map (make-sparse-keymap 'debugger-mode-map)
   "Keys of the buffer that shows the active calls.")
@@ -20,12 +20,12 @@
            (answer (catch 'debugger (debugger-edit reason))))
       (cond (answer (car answer))
             ((eq (car reason) 'error) (throw 'debugger nil))
-            (t (setq debug-on-next-call debugger-stepping) ; from here on nothing is called
+            (t (setq debug-on-next-call debugger-stepping) ; so nothing may be called after this
                (if (eq (car reason) 'exit) (car (cdr reason))))))))
 
 (defun debugger-edit (reason)
-  "Show the active calls and REASON, and let the user decide how to go on.
-Return (VALUE) when the program is to go on with VALUE, else nil."
+  "Show the active calls and REASON, and let the user decide how to continue.
+Return (VALUE) if the program shall continue with VALUE, else nil."
   (save-window-excursion
     (save-excursion
       (with-output-to-temp-buffer "*Backtrace*"
@@ -42,7 +42,7 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
         nil))))
 
 (defun debugger-hide-itself ()
-  "Remove the debugger's own calls from the backtrace, with what they and the search for a handler bound."
+  "Remove the debugger's own calls from the backtrace, with the bindings that were made for them."
   (save-excursion
     (goto-char (point-min))
     (forward-line 1)
@@ -71,7 +71,7 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
           (t (concat (prin1-to-string reason) "\n")))))
 
 (defun debugger-report (reason)
-  "In batch mode, print what the debugger would show, and go on."
+  "In batch mode, print what the debugger would show, and continue."
   (external-debugging-output (debugger-headline reason))
   (backtrace 'external-debugging-output t)
   (if (eq (car reason) 'exit)
@@ -81,26 +81,26 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
 ;; ---- Commands
 
 (defun debugger-continue ()
-  "Go on as if the debugger had not been entered."
+  "Continue as if the debugger had not been entered."
   (interactive)
   (throw 'debugger nil))
 
 (defun debugger-step-through ()
-  "Go on, and enter the debugger again at the next call."
+  "Continue, and enter the debugger again at the next call."
   (interactive)
   (setq debugger-stepping t)
   (throw 'debugger nil))
 
 (defun debugger-return-value (value)
-  "Go on with VALUE in place of the error, or as the value of the call that is returning."
+  "Continue with VALUE instead of the error, or as the value of the call that is returning."
   (interactive "XReturn value: ")
   (throw 'debugger-return (list value)))
 
 (defun debugger-frame (number &optional clear)
   "Enter the debugger again when the NUMBERth call of the backtrace returns; 1 is the innermost.
-With CLEAR, no longer do so."
+With CLEAR, cancel this."
   (interactive "p")
-  ;; Levels count from the place where they are asked for, so one place both finds and marks the call.
+  ;; Both operations count levels from their caller, so the same `apply' must call them.
   (let ((operation 'backtrace-frame) (level 0) arguments frame)
     (while operation
       (setq frame (apply operation level arguments))

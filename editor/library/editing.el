@@ -3,13 +3,13 @@
 ;; ---- Lines and blanks
 
 (defun newline (&optional count)
-  "Start COUNT new lines, as typing does: the old one may end in an abbreviation, or be too long."
+  "Start COUNT new lines. Before that, expand an abbreviation, and break the old line if it is too long."
   (interactive "*p")
   (expand-typed-abbrev)
   (break-line (or count 1)))
 
 (defun break-line (count)
-  "Start COUNT new lines; with `auto-fill-function' set, break the old one first if it is too long."
+  "Start COUNT new lines. If `auto-fill-function' is set, break the old line first if it is too long."
   (if (and auto-fill-function (> (current-column) fill-column))
       (funcall auto-fill-function))
   (insert-char ?\n count))
@@ -20,7 +20,7 @@
   (save-excursion (break-line count)))
 
 (defun newline-and-indent ()
-  "Start a new line and indent it as the mode wants it."
+  "Start a new line and indent it according to the major mode."
   (interactive "*")
   (expand-typed-abbrev)
   (delete-horizontal-space)
@@ -40,7 +40,8 @@
   (insert " "))
 
 (defun delete-blank-lines ()
-  "Leave one of the empty lines around point; delete a single one, or those after a line with text."
+  "Delete the empty lines around point except one. If there is only one, delete it.
+In a line with text, delete the empty lines after it."
   (interactive "*")
   (let* ((here-blank (save-excursion (beginning-of-line) (looking-at "[ \t]*$")))
          (start (save-excursion
@@ -59,7 +60,7 @@
             (save-excursion (goto-char start) (insert "\n")))))))
 
 (defun delete-indentation (&optional next)
-  "Join this line to the one before, with one blank between them; with a prefix argument, the next to this one."
+  "Join this line to the one before, with one blank between them. With a prefix argument, join the next to this one."
   (interactive "*P")
   (beginning-of-line)
   (if next (forward-line 1))
@@ -70,7 +71,7 @@
       (insert " "))))
 
 (defun split-line ()
-  "Move the rest of the line down, under where it stood."
+  "Move the rest of the line to a new line, in the same column."
   (interactive "*")
   (skip-chars-forward " \t")
   (let ((column (current-column)))
@@ -81,8 +82,8 @@
 ;; ---- Exchanging
 
 (defun transpose-subr (mover count)
-  "Exchange the unit before point with the next COUNT ones. MOVER goes over so many units.
-When point is in the last unit or after it, that one is exchanged with the one before."
+  "Exchange the unit before point with the next COUNT ones. The function MOVER goes over a given number of units.
+If point is in the last unit or after it, exchange that one with the one before."
   (let* ((start-2 (save-excursion
                     (condition-case nil (funcall mover 1) (error nil))
                     (funcall mover -1)
@@ -137,9 +138,8 @@ With a prefix argument, move that one COUNT lines down."
 ;; ---- Typing
 
 (defun with-meta-from-escape (event characters)
-  "Return EVENT, but if it is ESC and begins what terminals send for one key, the event of that key.
-That is one of CHARACTERS with Meta, or a character of the keypad. Code that reads events itself has to put them
-together."
+  "Return EVENT. If it is an ESC that a terminal has sent for a key with Meta or of the keypad, return that key's event.
+Keys with Meta count only if they are among CHARACTERS. Only code that reads single events needs this."
   (if (not (and (eq (event-type event) 'key-press) (eq (event-to-character event) ?\e)))
       event
     (let* ((next (next-event-typed-here))
@@ -159,8 +159,8 @@ together."
           event)))))
 
 (defun quoted-insert (count)
-  "Insert the next letter that is typed, whatever it means otherwise, COUNT times.
-Three octal digits give the character with that code."
+  "Insert the next letter that is typed COUNT times, even if it is a control character.
+Up to three octal digits insert the character with that code."
   (interactive "*p")
   (let ((letter (read-quoted-letter)))
     (while (> count 0)
@@ -169,14 +169,14 @@ Three octal digits give the character with that code."
 
 (defun read-quoted-letter ()
   "Return the next letter that is typed, or the character of up to three octal digits, as a string.
-The quit character is one like others. A text that is pasted then is returned as a whole."
+C-g is such a letter, too. If the user pastes a text, return all of it."
   (let* ((inhibit-quit t) (event (save-excursion (next-event-typed-here))))
     (or (prog1 (pasted-text event) (setq quit-flag nil))
         (progn (push event unread-command-events)
                (read-letter-or-code)))))
 
 (defun read-letter-or-code ()
-  "Return the letter that is typed, or the character of up to three octal digits, as a string."
+  "Do the work of `read-quoted-letter' for typed characters."
   (let ((character (read-char)) (code 0) (digits 0))
     (setq quit-flag nil)
     (if (or (< character ?0) (> character ?7))
@@ -190,7 +190,7 @@ The quit character is one like others. A text that is pasted then is returned as
       (char-to-string (logand code 255)))))
 
 (defconst blink-matching-distance 25000
-  "How far before a closing parenthesis the opening one is looked for when it is typed.")
+  "How many characters before a typed closing parenthesis the opening one is searched.")
 
 (defun blink-matching-open ()
   "Show the opening parenthesis that matches the closing one just typed, for a second or until the next key."
@@ -221,8 +221,8 @@ The quit character is one like others. A text that is pasted then is returned as
 ;; ---- Prefix arguments
 
 (defun universal-argument ()
-  "Begin a prefix argument: digits give its value; without them each \\[universal-argument] multiplies by 4.
-After digits it ends the argument, so that the next key may be a digit, too."
+  "Begin a prefix argument. Digits give its value. Without digits, each \\[universal-argument] multiplies it by 4.
+After digits, \\[universal-argument] ends the argument, so that the next key may be a digit, too."
   (interactive "_")
   (read-prefix-argument 4 nil nil))
 
@@ -238,8 +238,8 @@ After digits it ends the argument, so that the next key may be a digit, too."
 
 (defun read-prefix-argument (factor digits negative)
   "Read the rest of a prefix argument and set `prefix-arg' to it.
-FACTOR, DIGITS and NEGATIVE hold what was typed of it. The first key that is no part of it is left unread.
-A command whose argument is larger than any integer is not run: it would get another one."
+FACTOR, DIGITS and NEGATIVE are what was typed so far. The next command reads the first key that is no part of it.
+If the argument does not fit into an integer, skip that command and signal an error."
   (let (event more too-large)
     (while (progn
              (setq event (with-meta-from-escape (next-event-typed-here) "0123456789-")
@@ -262,7 +262,7 @@ A command whose argument is larger than any integer is not run: it would get ano
 
 (defun key-part-of-argument (event digits negative)
   "Return what the key EVENT adds to a prefix argument: a digit's value, `-', `again', `end' or nil."
-  (let ((key (event-key event)))        ; without Meta, which may be held down all the time
+  (let ((key (event-key event)))        ; Meta does not matter: it may be held down for all digits
     (cond ((and (integerp key) (>= key ?0) (<= key ?9)) (- key ?0))
           ((and (eq key ?-) (null digits) (not negative)) '-)
           ((eq (key-binding (vector event)) 'universal-argument)

@@ -1,8 +1,8 @@
-;;; font-lock.el --- comments, strings and keywords in faces of their own
+;;; font-lock.el --- faces for comments, strings and keywords
 
 ;; The syntax table defines comments and strings, the major mode defines keywords.
-;; Changes are shown before the screen is drawn again, all of a buffer in one pass: in their lines, and in those after
-;; them as far as they have become something else.
+;; Before the screen is redrawn, changed lines get new faces. So do the lines after them if the change has made them part
+;; of a comment or string, or has ended one.
 
 (dolist (entry '((font-lock-comment-face "comments" "firebrick" "salmon" "red" dim)
                  (font-lock-string-face "strings" "dark green" "light green" "green" nil)
@@ -18,7 +18,7 @@
       (if (nth 5 entry) (set-face-property face (nth 5 entry) t nil '(tty mono))))))
 
 (defvar font-lock-keywords nil
-  "What is shown in this mode beside comments and strings: ((REGEXP GROUP FACE) ...).")
+  "What gets a face in this mode besides comments and strings: ((REGEXP GROUP FACE) ...).")
 (make-variable-buffer-local 'font-lock-keywords)
 
 (defvar font-lock-mode nil
@@ -26,10 +26,10 @@
 (make-variable-buffer-local 'font-lock-mode)
 
 (defvar font-lock-maximum-size 400000
-  "*Buffers with more characters are left as they are when their mode begins.")
+  "*Buffers with more characters get no faces when their mode begins.")
 
 (defun font-lock-mode (&optional argument)
-  "Toggle faces for comments, strings and keywords; with a prefix argument, show them if positive."
+  "Toggle faces for comments, strings and keywords. A positive prefix argument turns them on."
   (interactive "P")
   (setq font-lock-mode (mode-after-toggle font-lock-mode argument))
   (if font-lock-mode
@@ -49,7 +49,7 @@
       (font-lock-mode 1)))
 
 (defun font-lock-quietly (function)
-  "Call FUNCTION, which changes faces, without marking the buffer as modified or recording undo."
+  "Call FUNCTION, which changes faces, without marking the buffer as modified or recording anything for undo."
   (let ((modified (buffer-modified-p))
         (buffer-undo-list t)
         (inhibit-read-only t))
@@ -58,7 +58,7 @@
     (if (not modified) (set-buffer-modified-p nil))))
 
 (defun font-lock-in-symbol-p (position)
-  "Say whether the character before POSITION, such as an underscore, makes words parts of a longer name."
+  "Say whether the character before POSITION, such as an underscore, joins words to a longer name."
   (let ((character (char-before position)))
     (and character (eq (char-syntax character) ?_))))
 
@@ -109,10 +109,10 @@
 (add-hook 'pre-idle-hook 'font-lock-show-changes)
 
 (defconst font-lock-reach 1000
-  "How many characters of a long line are fontified on either side of a change, if the rest still looks right.")
+  "How many characters before and after a change get new faces at most, if those further away are still right.")
 
 (defun font-lock-line-start (position)
-  "Return where the line of POSITION begins, or a word before it that is near enough."
+  "Return the beginning of the line of POSITION, or in a long line, that of a word about `font-lock-reach' before it."
   (save-excursion
     (goto-char position)
     (let ((start (point-at-bol)))
@@ -121,8 +121,8 @@
       (point))))
 
 (defun font-lock-line-end (position)
-  "Return where the line after that of POSITION begins, or a word before that which is far enough from POSITION.
-That word is shown as code: if it still is, so is what follows, while one string may have become part of another."
+  "Return the beginning of the next line after POSITION, or in a long line, of a word `font-lock-reach' after it.
+The word must have the face of code: if it is still code, so is the text after it. In strings this would not follow."
   (save-excursion
     (goto-char position)
     (let ((end (progn (forward-line 1) (point))))
@@ -135,7 +135,7 @@ That word is shown as code: if it still is, so is what follows, while one string
       (point))))
 
 (defun font-lock-show-change (start end)
-  "Renew the faces between START and END, in the lines below, and as far as comments and strings look wrong now."
+  "Renew the faces between START and END and in up to 20 lines after them. Continue while the next faces are wrong."
   (let* ((below (save-excursion (goto-char end) (forward-line 20) (point)))
          (from (font-lock-line-start start))
          (to (font-lock-line-end (min below (+ end font-lock-reach)))))
@@ -146,12 +146,12 @@ That word is shown as code: if it still is, so is what follows, while one string
       (font-lock-fontify from to))))
 
 (defun font-lock-differs-p (position)
-  "Say whether the text at POSITION is in a string or comment and does not look so, or the other way round."
+  "Say whether the face at POSITION is wrong: that of a comment or string outside of one, or the other way round."
   (let ((shown (cdr (assq (get-text-property position 'face)
                           '((font-lock-string-face . string) (font-lock-comment-face . comment)))))
         (begins (font-lock-context position)))
     (not (or (eq shown begins)
-             ;; It may also begin there.
+             ;; The string or comment may begin at POSITION.
              (and (null begins) (eq shown (font-lock-context (min (+ position 2) (point-max)))))))))
 
 (defun font-lock-context (position)

@@ -25,7 +25,8 @@
     (switch-to-buffer buffer)))
 
 (defun make-initial-minibuffer-frame (device)
-  "Return the frame on DEVICE whose minibuffer is used by frames without one. The editor calls this for the first."
+  "Return a frame on DEVICE with a minibuffer for frames that have none. Make one if necessary.
+The editor calls this for the first frame without a minibuffer."
   (or (catch 'found
         (dolist (frame (device-frame-list device))
           (if (memq (frame-property frame 'minibuffer) '(t only)) (throw 'found frame))))
@@ -41,14 +42,14 @@
     (select-frame frame)))
 
 (defun suspend-or-iconify ()
-  "Suspend the editor and return to the shell; on a display, make the selected frame an icon."
+  "Suspend the editor and return to the shell. On X displays, iconify the selected frame."
   (interactive)
   (if (eq (console-type) 'x)
       (iconify-frame)
-    ;; The user may have typed C-z by mistake and end the editor from the shell.
+    ;; The user may end the editor from the shell. An error may come from `auto-save-hook'.
     (condition-case nil
         (do-auto-save)
-      (error (let (auto-save-hook) (do-auto-save)))) ; the hook has a mistake
+      (error (let (auto-save-hook) (do-auto-save))))
     (suspend-quill)))
 
 (defun find-file-other-frame (name)
@@ -67,7 +68,8 @@
 ;; ---- The keyboard focus
 
 (defun forget-other-frame ()
-  "Keep commands from continuing what was begun in another frame. The focus can select a frame between commands."
+  "Deactivate the region of another frame, and don't let the next command continue the last one.
+The window manager can select another frame between two commands."
   (setq last-command t)
   (if (and zquill-region-active-p (not (eq (zquill-region-buffer) (window-buffer))))
       (zquill-deactivate-region)))

@@ -1,4 +1,4 @@
-;;; help.el --- the editor's documentation of itself
+;;; help.el --- help about keys, functions and variables
 
 (defvar help-map (make-sparse-keymap 'help-map)
   "Keys that follow the help key.")
@@ -9,8 +9,8 @@
   (list 'with-output-to-temp-buffer "*Help*" (cons 'progn body) '(break-long-help-lines)))
 
 (defun break-long-help-lines ()
-  "Break lines between words where the screen would break them within one.
-The rest of such a line is joined to the next one, unless either is part of a list."
+  "Break lines that are longer than the screen between words.
+Join the rest of such a line to the next one, unless either is part of a list."
   (save-excursion
     (set-buffer standard-output)
     (goto-char (point-min))
@@ -26,25 +26,25 @@ The rest of such a line is joined to the next one, unless either is part of a li
           (insert " "))))))
 
 (defun help-for-help ()
-  "List the kinds of help."
+  "Show the keys for help."
   (interactive)
   (with-help
-   (princ (substitute-command-keys "Keys that help:
+   (princ (substitute-command-keys "Keys for help:
 
 \\[apropos-command]  commands whose names match a regular expression
 \\[describe-bindings]  all keys
-\\[describe-key-briefly]  the command of a key, its name only
+\\[describe-key-briefly]  the name of a key's command
 \\[describe-function]  a function
-\\[describe-key]  the command of a key
+\\[describe-key]  a key's command
 \\[view-lossage]  the last keys typed
 \\[describe-mode]  this buffer's major mode
-\\[help-with-tutorial]  a first lesson in the editor
+\\[help-with-tutorial]  the tutorial
 \\[describe-variable]  a variable
 \\[where-is]  the keys of a command
 "))))
 
 (defun command-of-key (key)
-  "Return the command that KEY runs, keys or a choice in a menu as `read-key-sequence' returns them; nil for none."
+  "Return the command that KEY runs, or nil. KEY is what `read-key-sequence' returns: keys or a menu item."
   (let ((event (and (vectorp key) (aref key 0))))
     (if (and (eventp event) (eq (event-type event) 'misc-user))
         (if (eq (event-function event) 'call-interactively)
@@ -54,13 +54,13 @@ The rest of such a line is joined to the next one, unless either is part of a li
         (if (integerp command) nil command)))))
 
 (defun name-of-key (key)
-  "Return what to call KEY in a sentence, as `command-of-key' has it."
+  "Return the name of KEY for the beginning of a sentence. KEY is as for `command-of-key'."
   (if (and (vectorp key) (eventp (aref key 0)) (eq (event-type (aref key 0)) 'misc-user))
       "This menu item"
     (key-description key)))
 
 (defun read-key-to-describe (prompt)
-  "Show PROMPT and return the keys that are typed. The further bytes of a letter outside of ASCII are read, too."
+  "Show PROMPT and return the keys that are typed. If the last one begins a letter outside of ASCII, read all of it."
   (let ((keys (read-keys-typed-here prompt)))
     (letter-of-last-key keys)
     (clear-message)
@@ -76,7 +76,7 @@ The rest of such a line is joined to the next one, unless either is part of a li
 
 (defun text-for-help (read &rest arguments)
   "Return what READ, `documentation' or `documentation-property', returns for ARGUMENTS.
-When the file that has the text is gone, return the reason: the rest of the help is there all the same."
+If the documentation file can't be read, return the error message, so that the rest of the help is shown."
   (condition-case problem
       (apply read arguments)
     (error (error-message-string problem))))
@@ -97,7 +97,7 @@ When the file that has the text is gone, return the reason: the rest of the help
   (with-help
    (let ((definition (symbol-function function)))
      (princ (format "%s is %s.\n\n" function (function-kind definition)))
-     (unless (subrp (indirect-function function)) ; whose documentation ends with its call
+     (unless (subrp (indirect-function function)) ; its documentation has the arguments
        (princ (format "%s\n\n" (function-call-form function))))
      (princ (or (text-for-help 'documentation function) "not documented")))))
 
@@ -142,7 +142,7 @@ When the file that has the text is gone, return the reason: the rest of the help
      (princ (format "%s Mode:\n%s" name (text-for-help 'documentation mode))))))
 
 (defun describe-bindings (&optional prefix)
-  "Show all keys that do something in the current buffer; with PREFIX, only those that begin with it."
+  "Show all keys that run commands in the current buffer. With PREFIX, show only those that begin with it."
   (interactive)
   (let ((maps (current-keymaps)) before)
     (with-help
@@ -164,7 +164,7 @@ When the file that has the text is gone, return the reason: the rest of the help
   "Show the keys that may follow those typed before the help key."
   (interactive)
   (let ((keys (nreverse (cdr (nreverse (append (this-command-keys) nil))))))
-    ;; Keys of a numeric argument may come before.
+    ;; The first keys may belong to a prefix argument.
     (while (and keys (not (keymapp (key-binding (vconcat keys))))) (setq keys (cdr keys)))
     (describe-bindings (vconcat keys))))
 (setq prefix-help-command 'describe-prefix-bindings)
@@ -189,7 +189,7 @@ When the file that has the text is gone, return the reason: the rest of the help
 
 (defun apropos (regexp &optional predicate)
   "Show the symbols whose names match REGEXP, with the first lines of their documentation.
-PREDICATE, a function of a symbol, may leave some out."
+With PREDICATE, show only symbols for which this function returns non-nil."
   (interactive "sApropos symbol (regexp): ")
   (let ((symbols (apropos-internal regexp (or predicate (lambda (symbol) (or (fboundp symbol) (boundp symbol)))))))
     (if (null symbols) (error "Nothing matches %s" regexp))
@@ -217,14 +217,14 @@ PREDICATE, a function of a symbol, may leave some out."
   (apropos regexp (lambda (symbol) (and (fboundp symbol) (commandp symbol)))))
 
 (defun disabled-command-hook ()
-  "Ask whether to run a command that is disabled: one whose symbol has the property `disabled'."
+  "Ask whether to run the disabled command `this-command'. Its symbol has the property `disabled'."
   (let ((command this-command))
-    (if (y-or-n-p (format "The command `%s' is disabled. Run it all the same? " command))
+    (if (y-or-n-p (format "The command `%s' is disabled. Run it anyway? " command))
         (call-interactively command))))
 
 (defun execute-extended-command (command-prefix)
   "Read the name of a command and run it with the prefix argument COMMAND-PREFIX."
-  (interactive "P") ; other names than this one would hide variables of what the command loads
+  (interactive "P") ; a shorter name could hide a variable that a file loaded by the command sets
   (setq this-command (read-command (concat (cond ((null command-prefix) "") ((eq command-prefix '-) "- ")
                                                  ((consp command-prefix) (format "%d " (car command-prefix)))
                                                  (t (format "%d " command-prefix)))
@@ -232,10 +232,12 @@ PREDICATE, a function of a symbol, may leave some out."
         prefix-arg command-prefix)
   (command-execute this-command t))
 
-(defvar command-history-lines nil "The elements of `command-history' that can be read again, while one is offered.")
+(defvar command-history-lines nil
+  "The minibuffer's history in `repeat-complex-command': the elements of `command-history' that `read' can read.")
 
 (defun repeat-complex-command (number)
-  "Offer the last command that had arguments as a Lisp expression, to change and evaluate; or the NUMBERth last one."
+  "Edit and evaluate the last command that asked for arguments, as a Lisp expression.
+With a prefix argument, take the NUMBERth last one."
   (interactive "p")
   (let* ((command-history-lines
           (delq nil (mapcar (lambda (call)

@@ -1,6 +1,6 @@
-;;; isearch.el --- searching while the text to search is being typed
+;;; isearch.el --- searching while the user types
 
-;; Each key gives a new state, put in front of the list of states, so that DEL goes back to the one before.
+;; Each key adds a new state to the front of a list, so DEL can go back to the state before.
 
 (defun isearch-text (state) "Return what STATE searches for." (car state))
 (defun isearch-place (state) "Return where point is in STATE: at one end of what was found last." (nth 1 state))
@@ -16,19 +16,19 @@
   "Regular expressions that were searched for, the newest first.")
 
 (defvar isearch-extent nil
-  "The extent that shows what was found.")
+  "The extent that highlights the match.")
 
 (defun isearch-forward (&optional regexp)
-  "Search forward while you type.
-C-s goes on to the next match, C-r back to the one before, DEL takes the last key back, C-w adds the next word
-of the buffer, C-y what was killed or copied last, M-p and M-n bring earlier texts, RET ends the search there, C-g
-gives it up. Any other command ends the search and is carried out. RET at the beginning asks for the whole text first.
-With a prefix argument, search for a regular expression."
+  "Search forward while you type. With a prefix argument, search for a regular expression.
+C-s goes to the next match, C-r to the one before. DEL takes back the last key. C-w adds the next word of the buffer,
+C-y adds the text that was killed or copied last, and M-p and M-n bring back earlier texts. RET ends the search, C-g
+returns to where it began. Any other command ends the search and then runs. If you type RET first, the editor asks for
+the whole text."
   (interactive "_P")
   (isearch t regexp))
 
 (defun isearch-backward (&optional regexp)
-  "Search backward while you type; otherwise like \\[isearch-forward]."
+  "Search backward while you type. The keys are those of \\[isearch-forward]."
   (interactive "_P")
   (isearch nil regexp))
 
@@ -43,7 +43,7 @@ With a prefix argument, search for a regular expression."
   (isearch nil t))
 
 (defun isearch (forward regexp)
-  "Search while the user types."
+  "Search while the user types, FORWARD or back, for a REGEXP or a text."
   (let* ((start (copy-marker (point) t)) ; programs may insert text before it
          (window (selected-window))
          (states (list (list "" start t forward nil start)))
@@ -81,13 +81,13 @@ With a prefix argument, search for a regular expression."
       (set ring (cons (isearch-text (car states)) (delete (isearch-text (car states)) (symbol-value ring)))))
     (cond ((and (eq character ?\r) (string= (isearch-text (car states)) ""))
            (search-for-line (isearch-forward-p (car states)) regexp ring))
-          ((not (eq window (selected-window))) (clear-message)) ; the mouse has chosen another frame
+          ((not (eq window (selected-window))) (clear-message)) ; the user has gone to another frame
           ((and (/= (point) start) (leave-mark start t))
            (message "Mark saved where search started"))
           (t (clear-message)))))
 
 (defun search-for-line (forward regexp ring)
-  "Ask for a text and search it; an empty answer means the last one. The variable RING remembers it."
+  "Ask for a text and search it. An empty answer means the last text in the variable RING."
   (let* ((last (car (symbol-value ring)))
          (answer (read-string (concat (if regexp "Regexp search" "Search") (if forward "" " backward")
                                       (if last (format " (default %s): " last) ": "))
@@ -100,8 +100,8 @@ With a prefix argument, search for a regular expression."
         (error "Search failed: %s" text)))))
 
 (defun search-as-typed (function text &optional bound count)
-  "Call FUNCTION to search for TEXT, up to BOUND, as users mean it: by whole letters, and exactly if it has capitals.
-Search COUNT times, once by default."
+  "Call the search FUNCTION for a TEXT that the user has typed. Match whole letters, and case only if TEXT has capitals.
+BOUND and COUNT are as for `search-forward'."
   (let* ((regexp (not (memq function '(search-forward search-backward))))
          (case-fold-search (and case-fold-search (not (has-capitals-p text regexp))))
          (whole-letters t))
@@ -121,7 +121,7 @@ Search COUNT times, once by default."
     (if forward 'search-forward 'search-backward)))
 
 (defun isearch-step (state start regexp event character ring)
-  "Return what the key EVENT makes of STATE: a new state, `back', `quit', `done' or `unread'."
+  "Return the state after STATE and the key EVENT, or what to do: `back', `quit', `done' or `unread'."
   (let ((text (isearch-text state)) (forward (isearch-forward-p state)) (command (key-binding (vector event))) more)
     (cond ((eq command 'isearch-forward) (isearch-again state t regexp ring))
           ((eq command 'isearch-backward) (isearch-again state nil regexp ring))
@@ -141,7 +141,7 @@ Search COUNT times, once by default."
           (t 'unread))))
 
 (defun isearch-longer (state added regexp)
-  "Return the state after STATE when ADDED is appended to its text, or REGEXP. The match may grow in place."
+  "Return the state after STATE when ADDED is appended to its text. The new match may begin where the old one does."
   (let* ((text (concat (isearch-text state) added)) (here (isearch-place state)) (other-end (isearch-other-end state))
          (grown (and (< here other-end)
                      (save-excursion
@@ -175,7 +175,7 @@ Search COUNT times, once by default."
            (typed-letter character)))))
 
 (defun isearch-beyond (state)
-  "Return the place from which the next match is searched; an empty one must not be found again."
+  "Return where the search for the next match begins. It must not find an empty match again."
   (let ((place (isearch-place state)))
     (if (= place (isearch-other-end state))
         (if (isearch-forward-p state) (letter-end place) (letter-beginning (max (1- place) (point-min))))
@@ -197,7 +197,7 @@ Search COUNT times, once by default."
             (if (integerp found) (copy-marker (if forward (match-beginning 0) (match-end 0)) t) (isearch-other-end state))))))
 
 (defun isearch-show (state regexp)
-  "Show STATE in the echo area, and what it found in the buffer."
+  "Show STATE in the echo area, and highlight its match."
   (goto-char (isearch-place state))
   (auto-show-make-point-visible)
   (cond ((= (isearch-place state) (isearch-other-end state)) (isearch-unhighlight))
@@ -208,15 +208,15 @@ Search COUNT times, once by default."
            (if regexp "Regexp " "")
            (if (isearch-forward-p state) "" " backward") (isearch-text state)))
 
-;; ---- What was found, also when replacing
+;; ---- Highlighting, also for replacing
 
 (defun isearch-highlight (start end)
-  "Show that the text between START and END was found."
+  "Highlight the match between START and END."
   (unless (and isearch-extent (extent-live-p isearch-extent))
     (setq isearch-extent (make-extent nil nil))
     (set-extent-property isearch-extent 'face 'isearch))
   (set-extent-endpoints isearch-extent (min start end) (max start end) (current-buffer)))
 
 (defun isearch-unhighlight ()
-  "Remove the highlighting of found text."
+  "Remove the highlighting of the match."
   (if isearch-extent (detach-extent isearch-extent)))

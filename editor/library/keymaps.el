@@ -7,7 +7,7 @@
     (setq bindings (cddr bindings))))
 
 (defun read-key-to-set (prompt)
-  "Show PROMPT and return the keys that are typed. Refuse letters outside of ASCII, each of which is several keys."
+  "Show PROMPT and return the keys that are typed. Signal an error for a letter outside of ASCII: it is several keys."
   (let ((keys (read-keys-typed-here prompt)))
     (if (> (length (letter-of-last-key keys)) 1)
         (error "Letters outside of ASCII cannot run commands"))
@@ -19,23 +19,23 @@
     (list keys (read-command (format "%s %s to command: " prompt (key-description keys))))))
 
 (defun global-set-key (keys command)
-  "Let KEYS run COMMAND wherever a buffer's own keymap does not say otherwise."
+  "Make KEYS run COMMAND in all buffers whose own keymap does not define them."
   (interactive (read-key-and-command "Set key"))
   (define-key global-map keys command))
 
 (defun local-set-key (keys command)
-  "Let KEYS run COMMAND in all buffers of this major mode."
+  "Make KEYS run COMMAND in all buffers of this major mode."
   (interactive (read-key-and-command "Set key here"))
   (or (current-local-map) (use-local-map (make-sparse-keymap)))
   (define-key (current-local-map) keys command))
 
 (defun global-unset-key (keys)
-  "Let KEYS do nothing wherever a buffer's own keymap does not say otherwise."
+  "Remove the global command of KEYS."
   (interactive (list (read-key-to-set "Unset key: ")))
   (dolist (map (list global-map other-keys-map))
     (if (lookup-key map keys) (define-key map keys nil))))
 
 (defun local-unset-key (keys)
-  "Let KEYS do in all buffers of this major mode what they do elsewhere."
+  "Remove the command that KEYS have in buffers of this major mode only."
   (interactive (list (read-key-to-set "Unset key here: ")))
   (if (current-local-map) (define-key (current-local-map) keys nil)))

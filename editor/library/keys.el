@@ -5,7 +5,7 @@
 (defvar ctl-x-4-map (make-sparse-keymap 'ctl-x-4-map) "Keys that follow C-x 4: commands for another window.")
 (define-function 'ctl-x-prefix ctl-x-map)
 
-;; Every character that can be seen inserts itself.
+;; Printable characters insert themselves.
 (let ((character 32))
   (while (< character 127)
     (define-key global-map (vector character) 'self-insert-command)
@@ -52,8 +52,8 @@
     deletechar delete-letter))
 
 (defvar other-keys-map (make-sparse-keymap 'other-keys-map)
-  "More keys that work everywhere, for commands that `global-map' has on characters.
-Menus and help texts name those: a keymap's parents serve when it has nothing itself.")
+  "A parent of `global-map' with second keys for its commands.
+Menus and help texts show the keys of `global-map' itself, which work on all terminals.")
 (set-keymap-parents global-map (list other-keys-map))
 (define-keys other-keys-map
   '(f1 help-command
@@ -65,8 +65,8 @@ Menus and help texts name those: a keymap's parents serve when it has nothing it
     (shift delete) kill-region            (shift deletechar) kill-region
     (control delete) kill-word            (control deletechar) kill-word
     (control backspace) backward-kill-word (meta backspace) backward-kill-word
-    ;; C-c ends other programs. After a C-c typed by habit, the C-c of C-x C-c would only begin
-    ;; another key sequence. Some users type ESC before every command.
+    ;; C-c ends other programs. After a C-c typed by habit, the C-c of each C-x C-c would begin another
+    ;; key sequence, and the user could not leave. Some users type ESC before every command.
     "\C-c\C-x\C-c" save-buffers-kill-quill  "\C-c\M-\C-x\C-c" save-buffers-kill-quill))
 
 (let ((digit ?0))
@@ -74,7 +74,7 @@ Menus and help texts name those: a keymap's parents serve when it has nothing it
     (define-key global-map (vector (list 'meta digit)) 'digit-argument)
     (setq digit (1+ digit))))
 
-;; ---- Keys that stand for others
+;; ---- Substitutes for keys
 
 (defconst key-substitutes
   '((kp-enter . return) (kp-tab . tab) (kp-space . space) (kp-home . home) (kp-end . end)
@@ -86,17 +86,16 @@ Menus and help texts name those: a keymap's parents serve when it has nothing it
     (kp-decimal . ?.) (kp-separator . ?,) (kp-equal . ?=)
     ;; Names of Shift and the tab key on displays and terminals.
     (ISO_Left_Tab . (shift tab)) (backtab . (shift tab)))
-  "Keys, and those that they stand for when they have no command of their own.")
+  "Pairs (KEY . SUBSTITUTE): if KEY has no command, it does what SUBSTITUTE does.")
 
-;; Commands that read characters, such as searches, take those of the keypad, too.
+;; Commands that read characters, such as searches, accept the keypad, too.
 (dolist (entry key-substitutes)
   (let ((character (if (symbolp (cdr entry)) (get (cdr entry) 'ascii-character) (cdr entry))))
     (if (integerp character) (put (car entry) 'ascii-character character))))
 
 (defun define-key-substitutes (keymap)
-  "Let keys that have no command of their own stand for others.
-Those of the keypad stand for the character on them, function keys with Control or Meta for the plain key. KEYMAP is the
-`function-key-map' of a console."
+  "Define substitutes for keys in KEYMAP, the `function-key-map' of a console. Keys with a command do not need them.
+Keys of the keypad become the character on them, and function keys with Control or Meta become the plain key."
   (dolist (entry key-substitutes)
     (define-key keymap (vector (car entry)) (vector (cdr entry))))
   (dolist (key '(left right up down home end prior next insert delete deletechar

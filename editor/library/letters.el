@@ -1,7 +1,7 @@
 ;;; letters.el --- letters outside of ASCII, each of which is several characters
 
-;; Text is bytes. In UTF-8 locales a letter outside of ASCII has two to four of them, and the marks on it have more:
-;; keyboards send these one after the other, and the commands here take them as one.
+;; Text is bytes. In UTF-8 locales, a letter outside of ASCII has two to four bytes, and each mark on it has more.
+;; Keyboards send the bytes one after the other. The commands here treat all of them as one letter.
 
 (defun utf-8-locale-p ()
   "Say whether the environment asks for UTF-8."
@@ -14,9 +14,9 @@
 ;; ---- Around point
 
 (defun size-of-letters (count &optional marks-count)
-  "Return how many characters the next COUNT letters have, those before point when it is negative.
-Where the text ends, the missing ones count as one each. Non-nil MARKS-COUNT means that before point, marks on letters
-count, too."
+  "Return how many characters the next COUNT letters have. If COUNT is negative, return minus those before point.
+Letters missing at the end of the text count as one character each. With MARKS-COUNT, marks on letters before point are
+letters, too."
   (let ((place (point)))
     (while (and (> count 0) (< place (point-max)))
       (setq place (letter-end place)
@@ -37,23 +37,23 @@ count, too."
   (forward-letter (- (or count 1))))
 
 (defun delete-letter (count &optional kill)
-  "Delete the next COUNT letters; with a prefix argument, kill them.
-Before point, where a mark on a letter may just have been typed, it is deleted by itself."
+  "Delete the next COUNT letters. With a prefix argument, kill them.
+If COUNT is negative, delete letters before point; a mark on a letter counts as a letter there."
   (interactive "*p\nP")
   (delete-char (size-of-letters count t) kill))
 
 (defun delete-backward-letter (count &optional kill)
-  "Delete the COUNT letters before point; with a prefix argument, kill them."
+  "Delete the COUNT letters before point. With a prefix argument, kill them."
   (interactive "*p\nP")
   (delete-letter (- count) kill))
 
 (defun delete-by-key (count &optional kill)
-  "Delete the COUNT letters before point on terminals, whose backspace key sends this; those after it on displays.
-With a prefix argument they are killed."
+  "Delete the COUNT letters after point, or on terminals, whose backspace key runs this command, those before point.
+With a prefix argument, kill them."
   (interactive "*p\nP")
   (delete-letter (if (eq (console-type) 'x) count (- count)) kill))
 
-;; ---- Typed ones
+;; ---- Typed letters
 
 (defun typed-letter (first)
   "Return the letter that begins with the character FIRST, as a string. Read its further characters."
@@ -68,17 +68,17 @@ With a prefix argument they are killed."
     letter))
 
 (defun rest-of-typed-letter ()
-  "Return the events that go on with the letter whose first character is being inserted, as a list."
+  "Read and return the events for the rest of the letter whose first character is being inserted, as a list."
   (let ((letter (if (eq this-command 'self-insert-command) (char-to-string last-command-char) "")) events)
     (while (and (unfinished-letter-p letter)
-                (or executing-kbd-macro (input-pending-p))) ; terminals of other encodings send one byte
+                (or executing-kbd-macro (input-pending-p))) ; in other encodings, a letter is one byte
       (push (next-event-typed-here) events)
       (setq letter (concat letter (char-to-string (or (event-to-character (car events) nil t) 0)))))
     (nreverse events)))
 
 (defun letter-of-last-key (keys)
-  "Return the letter that the last of KEYS begins, as a string, or nil if it begins none.
-Read the rest of the letter, which would be inserted otherwise."
+  "Return the letter that begins with the last of KEYS, as a string, or nil if it is no character.
+Read the rest of the letter, so that it is not inserted."
   (let* ((event (aref keys (1- (length keys))))
          (key (if (eq (event-type event) 'key-press) (event-key event))))
     (if (integerp key) (typed-letter key))))
@@ -89,14 +89,14 @@ Read the rest of the letter, which would be inserted otherwise."
   (prog1 (let ((cursor-in-echo-area t)) (typed-letter (read-char)))
     (clear-message)))
 
-;; ---- In columns
+;; ---- Columns
 
 (defun text-filled-up (text columns)
   "Return TEXT, padded with blanks to COLUMNS."
   (concat text (make-string (max 0 (- columns (text-columns text))) ?\ )))
 
 (defun text-cut (text columns start)
-  "Return TEXT; when it takes more than COLUMNS, dots replace what does not fit after its first START columns."
+  "Return TEXT. If it has more than COLUMNS, replace a part after its first START columns by three dots."
   (if (<= (text-columns text) columns)
       text
     (let ((first 0) (last (length text)) room next)

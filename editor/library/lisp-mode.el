@@ -1,4 +1,4 @@
-;;; lisp-mode.el --- Lisp programs: the mode, indentation, evaluation
+;;; lisp-mode.el --- editing and evaluating Lisp programs
 
 (defvar lisp-mode-map (make-sparse-keymap 'lisp-mode-map) "Keys of Lisp mode.")
 (defvar lisp-mode-hook nil "Functions that are called when Lisp mode begins.")
@@ -20,9 +20,9 @@
   '(("(\\(def[a-z-]*\\)[ \t]+'?\\(\\(\\sw\\|\\s_\\)+\\)" 1 font-lock-keyword-face)
     ("(\\(def[a-z-]*\\)[ \t]+'?\\(\\(\\sw\\|\\s_\\)+\\)" 2 font-lock-function-name-face)
     ("(\\(let\\*?\\|if\\|cond\\|while\\|when\\|unless\\|dolist\\|lambda\\|progn\\|prog1\\|catch\\|condition-case\\|unwind-protect\\|save-[a-z-]+\\|interactive\\)\\b" 1 font-lock-keyword-face))
-  "What Lisp mode shows in faces beside comments and strings.")
+  "The `font-lock-keywords' of Lisp mode.")
 
-(defconst lisp-comment-beginning "[ \t]*;*[ \t]*" "What is before the text of a comment's lines.")
+(defconst lisp-comment-beginning "[ \t]*;*[ \t]*" "The `fill-line-beginning' of Lisp modes.")
 
 (defun lisp-mode ()
   "Major mode for Lisp programs. \\[eval-last-sexp] evaluates the expression before point.
@@ -33,7 +33,7 @@
                     'fill-line-beginning lisp-comment-beginning))
 
 (defun lisp-interaction-mode ()
-  "Major mode for trying Lisp: \\[eval-print-last-sexp] evaluates the expression before point and inserts its value.
+  "Major mode for trying out Lisp. \\[eval-print-last-sexp] evaluates the expression before point and inserts its value.
 \\{lisp-interaction-mode-map}"
   (interactive)
   (begin-major-mode 'lisp-interaction-mode "Lisp Interaction" lisp-interaction-mode-map lisp-mode-syntax-table
@@ -96,19 +96,19 @@
       (read (buffer-substring (point) end)))))
 
 (defun eval-last-sexp (insert)
-  "Evaluate the Lisp expression before point and show its value; with a prefix argument, insert it."
+  "Evaluate the Lisp expression before point and show its value. With a prefix argument, insert the value."
   (interactive "P")
   (let ((value (eval (preceding-sexp))))
     (if insert (prin1 value (current-buffer)) (message "%s" (prin1-to-string value)))))
 
 (defun eval-print-last-sexp ()
-  "Evaluate the Lisp expression before point and insert its value in a line of its own."
+  "Evaluate the Lisp expression before point and insert its value in a new line."
   (interactive "*")
   (let ((value (eval (preceding-sexp))))
     (insert "\n" (prin1-to-string value) "\n")))
 
 (defun eval-defun ()
-  "Evaluate the definition that point is in."
+  "Evaluate the definition around point."
   (interactive)
   (message "%s" (prin1-to-string
                  (eval (save-excursion (end-of-defun) (beginning-of-defun) (read (current-buffer)))))))

@@ -1,8 +1,7 @@
-;;; lists.el --- lists, symbols and strings under their usual names
+;;; lists.el --- functions for lists, symbols and strings
 
 (define-function 'not 'null)
 
-;; Floats and integers have no identity of their own: these compare them by value.
 (defun eql (first second)
   "Say whether FIRST and SECOND are the same object, or floats of the same value."
   (or (eq first second)
@@ -19,7 +18,7 @@
 ;; ---- Compositions of `car' and `cdr'
 
 (defmacro define-compositions (&rest names)
-  "Define functions out of `car' and `cdr'. The letters of each of NAMES say which, as in (cadr LIST)."
+  "Define functions that combine `car' and `cdr' as the letters of their NAMES say: (cadr LIST) is (car (cdr LIST))."
   (cons 'progn
         (mapcar '(lambda (name)
                    (let ((body 'list))

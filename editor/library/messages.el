@@ -1,27 +1,26 @@
 ;;; messages.el --- messages and warnings
 
-;; The first file of the library: the native code calls these functions by name from here on, so they use
-;; nothing that the library itself defines. Without a frame to show them in, messages are lines on
-;; standard error, and what `print' writes goes to standard output as it is.
+;; This is the first file of the library, so it uses no other part of it. Native code calls these functions. In batch
+;; mode, messages are lines on standard error, and `print' writes to standard output.
 
 (defmacro change-hooks ()
-  "Return a list of the hooks that changes of the text call."
+  "Return a list of the hooks that run when text changes."
   ''(before-change-functions before-change-function after-change-functions after-change-function first-change-hook))
 
 (defmacro without-change-hooks (&rest body)
-  "Evaluate BODY while changes of the text call no hooks, and return its last value."
+  "Evaluate BODY without running hooks for changes of the text. Return its last value."
   (cons 'let (cons (change-hooks) body)))
 
 (defun display-warning (class message &optional level)
-  "Show the warning MESSAGE of the kind CLASS, both symbols or strings.
+  "Show the warning MESSAGE of the kind CLASS, a symbol.
 LEVEL says how serious it is: `debug', `info', `notice', `warning' (the default), `error' and so on.
-MESSAGE may also be an error: a list of its name and data."
+MESSAGE is a string, or an error: a list of its name and data."
   (if (stringp message)
       nil
     (setq message (if (consp message) (error-message-string message) (prin1-to-string message))))
   (setq message (concat "(" (prin1-to-string class) "/" (prin1-to-string (if level level 'warning)) ") "
                         message "\n"))
-  ;; While there is no frame yet, the editor may end before it shows a buffer.
+  ;; Before there is a frame, the editor may end without showing a buffer.
   (if (eq (console-type) 'stream) (external-debugging-output message))
   (if (noninteractive)
       nil
@@ -37,14 +36,12 @@ MESSAGE may also be an error: a list of its name and data."
     (if buffer
         (set-window-point (display-buffer buffer) (save-excursion (set-buffer buffer) (point-max))))))
 
-;; Messages are shown one over the other: when one goes, the one below it comes back. MESSAGE-STACK holds them as
-;; (LABEL . TEXT), the one that shows first.
 (defvar message-stack nil
-  "The messages that are shown or hidden by others: ((LABEL . TEXT) ...).")
+  "The visible message, and those that it hides: ((LABEL . TEXT) ...). When it is removed, the next one shows again.")
 
 (defun append-message (label text &optional frame stdout-p)
-  "Add TEXT to the message of the kind LABEL, a symbol, if that is shown, else show it as a new message.
-With STDOUT-P, TEXT is output that was printed; in batch mode it goes to standard output without a line end."
+  "Show TEXT as a message of the kind LABEL, a symbol. If the visible message has this kind, append TEXT to it.
+STDOUT-P means that TEXT was printed: in batch mode, write it to standard output as it is."
   (cond ((noninteractive)
          (external-debugging-output text stdout-p)
          (if stdout-p nil (external-debugging-output "\n")))
@@ -55,9 +52,8 @@ With STDOUT-P, TEXT is output that was printed; in batch mode it goes to standar
            (show-message-text text t))))
 
 (defun clear-message (&optional label frame stdout-p no-restore)
-  "Remove the messages of the kind LABEL, or all when it is nil.
-Return the message that shows again, if one was hidden by them. With NO-RESTORE it does not, since another
-message is about to come."
+  "Remove the messages of the kind LABEL, or all if it is nil. Show the next hidden message again, and return it.
+With NO-RESTORE, show nothing, because a new message follows."
   (if (noninteractive)
       nil
     (let ((shown (car message-stack)) (rest message-stack) (kept nil))
@@ -76,16 +72,16 @@ message is about to come."
     (set (make-local-variable hook) nil)))
 
 (defun show-message-text (text erase)
-  "Put TEXT at the end of the echo area, with ERASE in place of what is there."
+  "Append TEXT to the echo area. With ERASE, replace its content."
   (save-excursion
     (set-buffer " *Echo Area*")
     (let ((inhibit-read-only t)
-          (zquill-region-stays zquill-region-stays)) ; messages come at any time
-      ;; An error in a hook could not be shown here, and each key clears the last message.
+          (zquill-region-stays zquill-region-stays)) ; messages must not deactivate the region
+      ;; Errors in hooks could not be shown.
       (without-change-hooks
        (if erase (erase-buffer))
        (goto-char (point-max))
-       ;; Only one line shows, and what `print' writes begins with an empty one.
+       ;; The echo area shows one line, and the output of `print' begins with an empty one.
        (if (bobp)
            (while (and (> (length text) 0) (eq (aref text 0) ?\n)) (setq text (substring text 1))))
        (insert text))))
@@ -96,7 +92,7 @@ message is about to come."
   (if (noninteractive) 'print (car (car message-stack))))
 
 (defun message (format &rest arguments)
-  "Show a message: FORMAT with the ARGUMENTS put in, as `format' does. Return its text.
+  "Show and return the text that `format' makes of FORMAT and ARGUMENTS.
 Nil for FORMAT removes the last message."
   (if (null format)
       (clear-message 'message)

@@ -1,15 +1,14 @@
-;;; minibuffer.el --- reading with prompt, completion and history
+;;; minibuffer.el --- questions in the minibuffer, with completion and history
 
-;; `read-from-minibuffer' shows a buffer of its own in the minibuffer window and runs the command loop there until a
-;; command throws to `exit'. The keys decide what a read is: plain, with completion, or with completion and nothing
-;; but matches accepted.
+;; `read-from-minibuffer' makes a buffer for the question, shows it in the minibuffer window, and runs the command loop
+;; there until a command throws to `exit'.
 
 (defvar minibuffer-local-map (make-sparse-keymap 'minibuffer-local-map)
   "Keys in the minibuffer.")
 (defvar minibuffer-local-completion-map (make-sparse-keymap 'minibuffer-local-completion-map)
-  "Keys in the minibuffer while there is completion.")
+  "Keys in the minibuffer for questions with completion.")
 (defvar minibuffer-local-must-match-map (make-sparse-keymap 'minibuffer-local-must-match-map)
-  "Keys in the minibuffer while only a complete name is accepted.")
+  "Keys in the minibuffer for questions that accept only existing names.")
 
 (set-keymap-parents minibuffer-local-completion-map (list minibuffer-local-map))
 (set-keymap-parents minibuffer-local-must-match-map (list minibuffer-local-completion-map))
@@ -29,25 +28,24 @@
 (defvar minibuffer-history nil
   "Lines that were entered in the minibuffer, the newest first.")
 (defvar minibuffer-history-variable 'minibuffer-history
-  "The variable that remembers the lines of the read in progress.")
+  "The variable with the history for the current question.")
 (defvar minibuffer-history-position 0
-  "Which line of the history is shown; 0 is the one being typed.")
+  "The number of the history line that is shown. 0 is the line being typed.")
 (defvar minibuffer-typed-line ""
-  "The line being typed, while one of the history is shown.")
+  "The line being typed, while a history line is shown.")
 (defvar minibuffer-completion-table nil
-  "What `completing-read' got as its TABLE.")
+  "The argument TABLE of `completing-read'.")
 (defvar minibuffer-completion-predicate nil
-  "What `completing-read' got as its PREDICATE.")
+  "The argument PREDICATE of `completing-read'.")
 ;; Each open question has its own values.
 (mapc 'make-variable-buffer-local
       '(minibuffer-history-variable minibuffer-history-position minibuffer-typed-line
         minibuffer-completion-table minibuffer-completion-predicate))
 (defvar enable-recursive-minibuffers nil
-  "*Non-nil means that commands in the minibuffer may read there too.")
+  "*Non-nil means that commands in the minibuffer may ask questions there, too.")
 
 (defun visible-prompt (prompt)
-  "Return PROMPT, or only its ends if it leaves no room for an answer. The last part has the question.
-The other end may be the name of a file."
+  "Return PROMPT, without its middle if it leaves no room for an answer. Its end has the question."
   (let* ((window (minibuffer-window))
          (room (max 20 (- (* (window-width window) (window-height window)) 10))))
     ;; Leave room for "kill anyway? (yes or no) " in the narrowest window.
@@ -91,7 +89,7 @@ The other end may be the name of a file."
     line))
 
 (defun minibuffer-remember (line history)
-  "Put LINE in front of the lines that the variable HISTORY remembers."
+  "Add LINE to the front of the list in the variable HISTORY."
   (let ((lines (if (boundp history) (symbol-value history))))
     (unless (or (string= line "") (equal line (car lines)))
       (set history (cons line lines)))))
@@ -101,33 +99,33 @@ The other end may be the name of a file."
   (interactive)
   (unless (or (not (window-minibuffer-p (selected-window))) (eq (window-buffer) (innermost-question)))
     (if (and (innermost-question) (eq (selected-window) (active-minibuffer-window)))
-        (set-window-buffer (selected-window) (innermost-question))) ; an older one showed
+        (set-window-buffer (selected-window) (innermost-question))) ; the window showed an older question
     (error "Another question was asked since; answer that first"))
   (throw 'exit nil))
 
 (defun abort-recursive-edit ()
-  "End the innermost question or recursive edit, and give up what it was for."
+  "Quit the innermost question or recursive edit."
   (interactive)
   (if (or (> (minibuffer-depth) 0) (> command-loop-level 0))
       (throw 'exit t)
     (error "No recursive edit is in progress")))
 
 (defun exit-recursive-edit ()
-  "Go on with what was interrupted by the recursive edit."
+  "End the recursive edit and continue the command that started it."
   (interactive)
   (cond ((= command-loop-level 0) (error "No recursive edit is in progress"))
         ((innermost-question) (error "A question waits in the minibuffer; answer that first")))
   (throw 'exit nil))
 
 (defun top-level ()
-  "Give up all recursive edits and reads."
+  "Quit all recursive edits and questions."
   (interactive)
   (throw 'top-level nil))
 
 ;; ---- History
 
 (defun next-history-element (count)
-  "Show the COUNTth line after this one of the history."
+  "Show the history line that is COUNT lines newer than this one."
   (interactive "p")
   (let* ((lines (symbol-value minibuffer-history-variable))
          (position (- minibuffer-history-position count)))
@@ -140,16 +138,16 @@ The other end may be the name of a file."
     (setq minibuffer-history-position position)))
 
 (defun previous-history-element (count)
-  "Show the COUNTth line before this one of the history."
+  "Show the history line that is COUNT lines older than this one."
   (interactive "p")
   (next-history-element (- count)))
 
 ;; ---- Completion
 
 (defun minibuffer-try-completion ()
-  "Complete the text in the minibuffer as far as it goes.
-Return nil when nothing matches, `exact' for one of several matches, `unique' for the only one, `longer' when the text
-grew, or `stuck'."
+  "Complete the text in the minibuffer as far as possible.
+Return nil if no name matches, `unique' if the text is the only match, `exact' if it is one of several, `longer' if the
+text has grown without becoming unique, or `stuck'."
   (let* ((text (buffer-string))
          (completion (try-completion text minibuffer-completion-table minibuffer-completion-predicate)))
     (cond ((null completion) nil)
@@ -167,7 +165,7 @@ grew, or `stuck'."
   (completion-known-p (buffer-string) minibuffer-completion-table minibuffer-completion-predicate))
 
 (defun minibuffer-complete ()
-  "Complete the text in the minibuffer; when it can't grow, show what it may become."
+  "Complete the text in the minibuffer. If it can't grow, show the possible completions."
   (interactive)
   (let ((result (minibuffer-try-completion)))
     (cond ((null result) (minibuffer-failure "[No match]"))
@@ -197,7 +195,7 @@ grew, or `stuck'."
                                 (if (string-match "\\W" completion (length text)) (match-end 0))))))))
 
 (defun completion-after (text separator)
-  "Return SEPARATOR if some name begins with TEXT and it, else nil."
+  "Return SEPARATOR if a name begins with TEXT followed by it, else nil."
   (and (try-completion (concat text separator) minibuffer-completion-table minibuffer-completion-predicate)
        separator))
 
@@ -221,7 +219,7 @@ grew, or `stuck'."
   "Show TEXT after the minibuffer's text until a key is typed, at most for two seconds."
   (save-excursion
     (let ((start (point-max))
-          (inhibit-quit t)) ; C-g ends the note, and then leaves the minibuffer
+          (inhibit-quit t))             ; so the note is deleted after C-g, too
       (goto-char start)
       (insert text)
       (goto-char start)
@@ -230,7 +228,7 @@ grew, or `stuck'."
       (delete-region start (+ start (length text))))))
 
 (defun minibuffer-completion-help ()
-  "Show what the text in the minibuffer may be completed to."
+  "Show the possible completions of the text in the minibuffer."
   (interactive)
   (let ((names (all-completions (buffer-string) minibuffer-completion-table minibuffer-completion-predicate)))
     (if (null names)
@@ -254,11 +252,11 @@ grew, or `stuck'."
 
 ;; ---- File names
 
-;; Names with these ends count only when there are no others.
+;; Names with these ends are completed only if no others match.
 (setq completion-ignored-extensions '("~" ".elc" ".o"))
 
 (defun read-file-name-internal (text predicate action)
-  "Complete file names for `completing-read': TEXT is completed in the directory that it names."
+  "Complete the file name TEXT. This function is a TABLE for `completing-read'."
   (let* ((text (substitute-in-file-name text))
          (name (file-name-nondirectory text))
          (directory (file-name-directory text))
@@ -273,28 +271,29 @@ grew, or `stuck'."
                  completion))))))
 
 (defun quote-dollars (name)
-  "Return the file name NAME as `substitute-in-file-name' wants it: with $$ for each dollar."
+  "Return the file name NAME with $$ for each dollar, as `substitute-in-file-name' needs it."
   (mapconcat (lambda (character) (if (eq character ?$) "$$" (char-to-string character))) name ""))
 
 ;; ---- Short questions
 
 (defun typed-at-p (console event)
-  "Say whether EVENT is for CONSOLE, not from another terminal or display."
+  "Say whether EVENT is from CONSOLE, not from another terminal or display."
   (or executing-kbd-macro               ; its events may come from another console
       (memq (cdfw-console (event-channel event)) (list nil console))))
 
 (defun go-on-elsewhere (events)
-  "Quit the question here. EVENTS, typed at another terminal or display, take effect there."
+  "Quit the command that waits for a key here. EVENTS, from another terminal or display, take effect there."
   (setq unread-command-events (append events unread-command-events))
   (signal 'quit nil))
 
 (defun next-event-typed-here ()
-  "Return the next event of the user. An event from another terminal or display quits what waits here."
+  "Return the user's next event. Quit if it is from another terminal or display."
   (let* ((console (selected-console)) (event (next-command-event)))
     (if (typed-at-p console event) event (go-on-elsewhere (list (copy-event event))))))
 
 (defun read-keys-typed-here (prompt)
-  "Show PROMPT and return the keys that the user types until they have a command or none, as a vector of events."
+  "Show PROMPT and return the keys that the user types, as `read-key-sequence' does.
+Quit if they are from another terminal or display."
   (let* ((console (selected-console)) (keys (read-key-sequence prompt)))
     (if (typed-at-p console (aref keys 0)) keys (go-on-elsewhere keys))))
 
@@ -304,7 +303,7 @@ grew, or `stuck'."
     (save-excursion                     ; the user may go to another frame before typing
       (while (null (setq event (next-event-typed-here)
                          character (event-to-character event nil t)))
-        ;; The user may have tried to close a hidden frame, which does not show the question.
+        ;; The user may have closed a hidden frame, and can't see the question there.
         (if (eq (event-type event) 'misc-user) (show-selected-frame))
         ;; A click removes the message.
         (if (and question (null message-stack)) (append-message (car question) (cdr question)))))

@@ -14,8 +14,8 @@
 (make-variable-buffer-local 'indent-line-function)
 
 (defun begin-major-mode (mode name map table hook &rest variables)
-  "Make MODE, shown as NAME, the major mode of the current buffer, with its keymap and syntax table.
-VARIABLES are names and values of what it sets there. HOOK comes last, so that users can change all of it."
+  "Begin the major mode MODE in the current buffer. NAME is for the modeline, MAP is its keymap, TABLE its syntax table.
+VARIABLES are names and values of variables to set in the buffer. HOOK runs last, so that users can change all of this."
   (kill-all-local-variables)
   (setq major-mode mode mode-name name local-abbrev-table (mode-abbrev-table mode))
   (use-local-map map)
@@ -27,7 +27,7 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
   (run-hooks hook))
 
 (defun fundamental-mode ()
-  "Major mode without anything special."
+  "Major mode without special keys or settings."
   (interactive)
   (kill-all-local-variables))
 
@@ -44,13 +44,13 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
     (overwrite-mode " Ovwrt")
     (auto-fill-function " Fill")
     (defining-kbd-macro " Def"))
-  "What the modeline shows for minor modes: ((VARIABLE TEXT) ...), TEXT where VARIABLE is non-nil.")
+  "What the modeline shows for minor modes: ((VARIABLE TEXT) ...). It shows TEXT if VARIABLE is non-nil.")
 
 (defvar minor-mode-map-alist nil
-  "The keymaps of minor modes: ((VARIABLE . KEYMAP) ...), KEYMAP active where VARIABLE is non-nil.")
+  "The keymaps of minor modes: ((VARIABLE . KEYMAP) ...). KEYMAP is active if VARIABLE is non-nil.")
 
 (defun modeline-part-in-face (face element)
-  "Return ELEMENT, a part of a `modeline-format', as it is to be shown in FACE."
+  "Return a part of a `modeline-format' that shows ELEMENT in FACE."
   (let ((extent (make-extent nil nil)))
     (set-extent-face extent face)
     (cons extent element)))
@@ -64,49 +64,49 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
 ;; ---- Minor modes
 
 (defun mode-after-toggle (value argument)
-  "Return whether a minor mode that is VALUE now shall be on, after its command was given the prefix ARGUMENT."
+  "Return the new value of a minor mode whose value is VALUE and whose command has the prefix ARGUMENT."
   (if argument (> (prefix-numeric-value argument) 0) (not value)))
 
 (defvar line-number-mode t "*Non-nil means that the modeline shows the line number.")
 (defun line-number-mode (&optional argument)
-  "Toggle the line number in the modeline; with a prefix argument, show it if positive."
+  "Toggle the line number in the modeline. A positive prefix argument turns it on."
   (interactive "P")
   (setq line-number-mode (mode-after-toggle line-number-mode argument))
   (redraw-modeline t))
 
 (defvar column-number-mode t "*Non-nil means that the modeline shows the column of point.")
 (defun column-number-mode (&optional argument)
-  "Toggle the column of point in the modeline; with a prefix argument, show it if positive."
+  "Toggle the column of point in the modeline. A positive prefix argument turns it on."
   (interactive "P")
   (setq column-number-mode (mode-after-toggle column-number-mode argument))
   (redraw-modeline t))
 
 (defun toggle-truncate-lines (&optional argument)
-  "Show long lines of this buffer cut off, or in several lines of the screen; with a prefix argument, cut if positive."
+  "Toggle whether long lines are cut off at the edge of the window. A positive prefix argument turns this on."
   (interactive "P")
   (setq truncate-lines (mode-after-toggle truncate-lines argument)))
 
 (defun set-selective-display (columns)
-  "Hide the lines that are indented by COLUMNS, the prefix argument, or more; without one, show all again."
+  "Hide the lines that are indented by COLUMNS or more. Without a prefix argument, show all lines."
   (interactive "P")
   (setq selective-display (and columns (prefix-numeric-value columns))))
 
 ;; ---- Indentation
 
 (defun indent-according-to-mode ()
-  "Indent the line as the mode wants it."
+  "Indent the line according to the major mode."
   (interactive "*")
   (funcall indent-line-function))
 
 (defun indent-for-tab-command ()
-  "Indent the line as the mode wants it, or insert a tab where it wants nothing."
+  "Indent the line according to the major mode. Insert a tab if the mode has no indentation."
   (interactive "*")
   (if (eq indent-line-function 'indent-like-line-above)
       (insert "\t")
     (funcall indent-line-function)))
 
 (defun indent-line-to (column)
-  "Make the line begin at COLUMN. Point stays with its text, or goes to the text from before it."
+  "Indent the line to COLUMN. If point is in the indentation, move it to the end of that."
   (let ((after-text (> (current-column) (current-indentation))))
     (save-excursion
       (beginning-of-line)
@@ -116,32 +116,31 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
     (unless after-text (back-to-indentation))))
 
 (defun indent-as-here-to (column)
-  "Insert what lines are indented with here up to COLUMN."
+  "Insert tabs or blanks up to COLUMN, as other lines here have them."
   (let ((indent-tabs-mode (and (>= column tab-width) (indented-with-tabs-p))))
     (indent-to column)))
 
 (defun indented-with-tabs-p ()
-  "Say whether lines are indented with tabs here: as the nearest indented line is, or else as `indent-tabs-mode' says."
+  "Say whether the nearest indented line begins with a tab. If no line is indented, return `indent-tabs-mode'."
   (save-excursion
     (if (or (re-search-backward "^[ \t]" nil t) (re-search-forward "^[ \t]" nil t))
         (eq (char-after (point-at-bol)) ?\t)
       indent-tabs-mode)))
 
 (defvar code-place nil
-  "Where `code-state' last began to parse: (TICK START PLACE).
-PLACE is outside of all brackets, START the beginning of the accessible text. Both hold while `buffer-modified-tick' is
-TICK.")
+  "A place outside of all brackets, from which `code-state' can parse: (TICK START PLACE).
+It is valid while `buffer-modified-tick' is TICK, and START is the beginning of the accessible text.")
 (make-variable-buffer-local 'code-place)
 
 (defun indent-code-line (indentation)
   "Indent the line to the column that the function INDENTATION returns at its beginning, unless that is nil."
   (let ((column (save-excursion (beginning-of-line) (funcall indentation))))
     (if column (indent-line-to column))
-    (setcar code-place (buffer-modified-tick)))) ; the text before the line has not changed
+    (setcar code-place (buffer-modified-tick)))) ; PLACE is still valid, as it is before the line
 
 (defun code-state ()
-  "Return what `parse-partial-sexp' returns for point, where a line of code begins.
-When a region is indented, each line is read from the last one that was outside of brackets."
+  "Return the value of `parse-partial-sexp' for point, the beginning of a line of code.
+To indent long regions fast, parse only from `code-place'."
   (let ((here (point)) state)
     (unless (and (eq (nth 0 code-place) (buffer-modified-tick))
                  (eq (nth 1 code-place) (point-min))
@@ -162,7 +161,7 @@ When a region is indented, each line is read from the last one that was outside 
     state))
 
 (defun indent-like-line-above ()
-  "Give an empty line the indentation of the text above; other lines have their own."
+  "Indent an empty line like the last line with text. Leave other lines as they are."
   (if (save-excursion (beginning-of-line) (looking-at "[ \t]*$"))
       (indent-line-to (save-excursion
                         (beginning-of-line)
@@ -187,7 +186,7 @@ After text, insert a tab."
       (insert "\t"))))
 
 (defun indent-lines (start end indent)
-  "Call INDENT in each line between START and END that has text."
+  "Call the function INDENT in each line with text between START and END."
   (let ((end (copy-marker (min end (point-max)))))
     (save-excursion
       (goto-char start)
@@ -198,14 +197,14 @@ After text, insert a tab."
     (set-marker end nil)))
 
 (defun indent-region (start end &optional column)
-  "Indent each line between START and END as the mode wants it, or with a prefix argument to that column."
+  "Indent each line between START and END according to the major mode. With a prefix argument, indent them to COLUMN."
   (interactive "*r\nP")
   (indent-lines start end (if column
                               (lambda () (indent-line-to (prefix-numeric-value column)))
                             indent-line-function)))
 
 (defun indent-rigidly (start end columns)
-  "Move the lines between START and END to the right by COLUMNS, the prefix argument; to the left if it is negative."
+  "Move the lines between START and END to the right by COLUMNS, or to the left if COLUMNS is negative."
   (interactive "*r\np")
   (indent-lines start end (lambda () (indent-line-to (max 0 (+ (current-indentation) columns))))))
 
@@ -217,8 +216,8 @@ After text, insert a tab."
 ;; ---- Definitions
 
 (defvar definition-start nil
-  "A regular expression for the end of what precedes a definition.
-Its second group matches the beginning of a block that holds definitions.
+  "A regular expression for what is directly before a definition.
+Its second group matches the beginning of a block that contains definitions, such as a namespace.
 Nil means that definitions begin with an opening parenthesis in the first column.")
 
 (defun beginning-of-defun (&optional count)
@@ -230,7 +229,7 @@ Nil means that definitions begin with an opening parenthesis in the first column
     found))
 
 (defun beginning-of-one-defun ()
-  "Do the work of `beginning-of-defun' for one definition. Native code calls it for every scan: it has to be quick."
+  "Go back to the beginning of one definition. This must be fast, as native code calls it for each scan."
   (if (null definition-start)
       (search-backward-in-code "^\\s(")
     (let ((here (point)) start)
@@ -242,7 +241,8 @@ Nil means that definitions begin with an opening parenthesis in the first column
       (if start (progn (goto-char start) t)))))
 
 (defun search-backward-in-code (pattern)
-  "Go back to what the regular expression PATTERN matches, but not where a comment or string is shown. Return t if found."
+  "Go back to a match of the regular expression PATTERN outside of comments and strings. Return t if there is one.
+Comments and strings are recognised by their faces."
   (let (found)
     (while (and (setq found (re-search-backward pattern nil 'move))
                 (memq (get-text-property (point) 'face) '(font-lock-comment-face font-lock-string-face))))

@@ -1,14 +1,13 @@
-;;; preload.el --- builds the editor out of its Lisp library
+;;; preload.el --- builds the editor with its Lisp library
 
-;; The undumped editor runs this file in batch mode: tquill-x -batch -l preload.el PROGRAM. It loads the
-;; library, in an order in which every file finds what it uses, and writes the whole as the new program PROGRAM.
-;; With run-tquill in its place, followed by a command line, the editor goes on at once as if PROGRAM had been
-;; started with that.
+;; The undumped editor runs this file in batch mode: tquill-x -batch -l preload.el PROGRAM. It loads the library, in an
+;; order in which each file finds what it uses, and writes the new program PROGRAM. With run-tquill instead of PROGRAM,
+;; followed by a command line, the editor starts at once with that command line.
 
 (setq load-path (list (file-name-directory load-file-name)))
 
 (mapcar '(lambda (file) (load file nil t))
-        '("messages"                    ; first: warnings have to be shown
+        '("messages"                    ; must be the first, for warnings about the others
           "control"
           "lists"
           "letters"
@@ -54,12 +53,12 @@
 ;; Loading a compiled file that is older than its source gives a warning.
 (setq load-warn-when-source-newer t)
 
-;; The first values are for programs without a user, and for small memories.
+;; The default limits are too small for an interactive editor.
 (setq gc-cons-threshold 4000000
       undo-threshold 4000000
       undo-high-threshold 16000000)
 
-;; The build has it here; without it, functions have no documentation.
+;; The documentation file is here during the build. Without it, functions have no documentation.
 (if (file-exists-p "../lib-src/DOC")
     (Snarf-documentation "DOC"))
 

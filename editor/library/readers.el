@@ -1,9 +1,9 @@
-;;; readers.el --- ask the user
+;;; readers.el --- functions that ask the user
 
-;; `interactive' asks for the arguments of a command with these functions. In batch mode an answer is the
-;; next line of standard input, and its end is an error.
+;; `interactive' uses these functions to read a command's arguments. In batch mode, they read the answers from
+;; standard input, line by line.
 
-;; Each kind of question remembers its own answers, the newest first; other texts share `minibuffer-history'.
+;; Each kind of question has its own history, the newest answer first. Other questions share `minibuffer-history'.
 (defvar command-name-history nil "Names of commands that were entered.")
 (defvar symbol-name-history nil "Names of functions and variables that were entered.")
 (defvar buffer-name-history nil "Names of buffers that were entered.")
@@ -12,23 +12,22 @@
 (defvar yes-or-no-history nil "Answers to `yes-or-no-p'.")
 
 (defun read-from-minibuffer (prompt &optional initial keymap read history)
-  "Show PROMPT and return the line that the user enters; with READ return it as a Lisp object.
-The line starts as INITIAL and is edited with the keys of KEYMAP; HISTORY names the variable that remembers
-earlier lines."
+  "Show PROMPT and return the line that the user enters. With READ, return the Lisp object that `read' makes of it.
+The user edits the text INITIAL with the keys of KEYMAP. HISTORY is the variable with earlier lines."
   (let ((line (if (noninteractive)
                   (read-batch-line prompt)
                 (read-in-minibuffer-window prompt initial keymap history))))
     (if read (car (read-from-string line)) line)))
 
 (defun read-string (prompt &optional initial history)
-  "Show PROMPT and return the text that the user enters, which starts as INITIAL."
+  "Show PROMPT and return the text that the user enters. INITIAL and HISTORY are as in `read-from-minibuffer'."
   (read-from-minibuffer prompt initial nil nil history))
 
 (defun completing-read (prompt table &optional predicate require-match initial history)
   "Show PROMPT and return a name that the user enters, with completion.
-TABLE is a list whose elements start with the names, an obarray, or a function of a text, PREDICATE and what is
-wanted: nil for the completion of the text, t for a list of all, `known' for whether it is a name.
-Only elements for which PREDICATE is true count. With REQUIRE-MATCH the name must be one of them or empty."
+TABLE is an obarray, a list whose elements start with the names, or a function. The function gets the text, PREDICATE,
+and nil to complete the text, t to return all completions, or `known' to say whether the text is a name.
+Only elements for which PREDICATE is true count. With REQUIRE-MATCH, the answer must be one of them or empty."
   (let ((minibuffer-completion-table table)
         (minibuffer-completion-predicate predicate)
         (keymap (if require-match minibuffer-local-must-match-map minibuffer-local-completion-map))
@@ -44,11 +43,11 @@ Only elements for which PREDICATE is true count. With REQUIRE-MATCH the name mus
     name))
 
 (defun prompt-after-unknown-name (name prompt)
-  "Return what asks again after the answer NAME to PROMPT, which names nothing that exists."
+  "Return the prompt that asks again when NAME, the answer to PROMPT, does not exist."
   (format "There is no %s.  %s" (file-name-nondirectory (directory-file-name name)) prompt))
 
 (defun completion-known-p (name table predicate)
-  "Say whether NAME is an element of TABLE for which PREDICATE is true, as `completing-read' has them."
+  "Say whether NAME is an element of TABLE for which PREDICATE is true. These are as in `completing-read'."
   (let ((element (cond ((vectorp table) (intern-soft name table))
                        ((and (listp table) (not (eq (car table) 'lambda))) (assoc name table))
                        (t (funcall table name predicate 'known)))))
@@ -71,7 +70,7 @@ Only elements for which PREDICATE is true count. With REQUIRE-MATCH the name mus
   (read-symbol-name prompt 'commandp 'command-name-history))
 
 (defun read-variable (prompt)
-  "Show PROMPT and return the symbol of a variable that is meant to be set by users."
+  "Show PROMPT and return the symbol of a variable that users may set."
   (read-symbol-name prompt 'user-variable-p))
 
 (defun read-buffer (prompt &optional default require-match)
@@ -84,19 +83,19 @@ With REQUIRE-MATCH the buffer must exist."
     (if (and default (string= name "")) default name)))
 
 (defun read-file-name (prompt &optional directory default must-match initial history)
-  "Show PROMPT and return the name of a file, relative names taken from DIRECTORY.
-An empty answer means DEFAULT, which the prompt shows. With MUST-MATCH the file must exist."
+  "Show PROMPT and return the name of a file. Relative names are relative to DIRECTORY.
+An empty answer means DEFAULT, which the prompt shows. With MUST-MATCH, the file must exist."
   (read-name-of-file (if default (format "%s(default %s) " prompt (file-name-nondirectory default)) prompt)
                      directory default must-match initial history 'file-exists-p))
 
 (defun read-directory-name (prompt &optional directory default must-match initial history)
-  "Show PROMPT and return the name of a directory, relative names taken from DIRECTORY.
-An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory must exist."
+  "Show PROMPT and return the name of a directory. Relative names are relative to DIRECTORY.
+An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH, the directory must exist."
   (read-name-of-file prompt directory (or default directory default-directory) must-match initial history
                      'file-directory-p))
 
 (defun read-name-of-file (prompt directory default must-match initial history known-p)
-  "Do the work of `read-file-name' and `read-directory-name'; KNOWN-P says whether a name exists."
+  "Do the work of `read-file-name' and `read-directory-name'. The function KNOWN-P says whether a name exists."
   (let* ((directory (or directory (if (stringp default-directory) default-directory "~/")))
          (initial (if (noninteractive) initial (concat directory initial)))
          (minibuffer-completion-table 'read-file-name-internal)
@@ -110,7 +109,7 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
                    name (if (and default (member answer (list "" initial)))
                             default
                           (expand-file-name (substitute-in-file-name answer) directory)))
-             ;; RET alone does not mean the directory: `rename-file' would move all of it.
+             ;; An empty answer must not mean the directory: `rename-file' would rename it.
              (setq unnamed (and (not default) (member answer (list "" directory))))
              (and must-match (or unnamed (not (funcall known-p name)))))
       (setq question (if unnamed (concat "Name a file.  " prompt) (prompt-after-unknown-name name prompt))
@@ -118,7 +117,7 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
     name))
 
 (defun read-number (prompt &optional integers-only)
-  "Show PROMPT and return a number, with INTEGERS-ONLY an integer."
+  "Show PROMPT and return a number. With INTEGERS-ONLY, it must be an integer."
   (let ((question prompt) line number)
     (while (not (if integers-only (integerp number) (numberp number)))
       (setq line (read-string question)
@@ -133,7 +132,7 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
   (read-from-minibuffer prompt initial nil t (or history 'expression-history)))
 
 (defun show-selected-frame ()
-  "Let the user see the selected frame, where a question is about to be asked, if it is hidden."
+  "Make the selected frame visible, because it is going to show a question."
   (unless (eq (frame-visible-p) t) (deiconify-frame)))
 
 (defun yes-or-no-p (question)

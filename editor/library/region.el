@@ -1,7 +1,7 @@
 ;;; region.el --- the mark, and the region between it and point
 
-;; The region is active from the command that sets the mark until a command that does not keep it. While it is,
-;; an extent shows it, and commands that ask for the region get it.
+;; A command that sets the mark makes the region active, and the next command that does not keep it ends this. An extent
+;; highlights the active region. Commands on the region refuse to run while it is inactive.
 
 (defvar mark-ring nil
   "Earlier marks of this buffer, the newest first.")
@@ -21,8 +21,8 @@
   "The extent that shows the active region.")
 
 (defun mark (&optional inactive buffer)
-  "Return the position of the mark, or nil when there is none.
-An inactive mark counts only with INACTIVE, or while `zquill-regions' is nil."
+  "Return the position of the mark, or nil if there is none.
+If the region is inactive, return nil, unless INACTIVE is non-nil or `zquill-regions' is nil."
   (let ((marker (mark-marker inactive buffer)))
     (and marker (marker-position marker))))
 
@@ -33,8 +33,8 @@ An inactive mark counts only with INACTIVE, or while `zquill-regions' is nil."
     (if position (zquill-activate-region) (zquill-deactivate-region))))
 
 (defun push-mark (&optional position quiet activate)
-  "Set the mark to POSITION, or to point, and remember the old mark in `mark-ring'.
-Say so, unless QUIET or a macro is running. The region becomes active only with ACTIVATE."
+  "Set the mark to POSITION, by default point, and add the old mark to `mark-ring'.
+Show a message, unless QUIET or in a keyboard macro. With ACTIVATE, make the region active."
   (let ((marker (mark-marker t)))
     (when (marker-position marker)
       (push (copy-marker marker) mark-ring)
@@ -48,8 +48,8 @@ Say so, unless QUIET or a macro is running. The region becomes active only with 
     (when activate (zquill-activate-region))))
 
 (defun leave-mark (&optional position quiet)
-  "Set the mark as `push-mark' does, and return t; but leave an active region its mark, and return nil.
-So searching and going to an end of the buffer extend a selection."
+  "If the region is inactive, set the mark as `push-mark' does, and return t. Else return nil.
+So searches, and motions to an end of the buffer, extend an active region."
   (unless (eq (zquill-region-buffer) (current-buffer))
     (push-mark position quiet)
     t))
@@ -63,7 +63,7 @@ So searching and going to an end of the buffer extend a selection."
       (set-marker (pop mark-ring) nil))))
 
 (defun set-mark-command (jump)
-  "Set the mark where point is. With a prefix argument, go to the mark, and the next time to the one before."
+  "Set the mark at point. With a prefix argument, go to the mark, and then to earlier marks."
   (interactive "P")
   (cond ((null jump) (push-mark nil nil t))
         ((null (mark t)) (error "No mark set in this buffer"))
@@ -71,7 +71,7 @@ So searching and going to an end of the buffer extend a selection."
            (pop-mark))))
 
 (defun exchange-point-and-mark (&optional inactive)
-  "Go to the mark, and set the mark where point was. With a prefix argument the region stays inactive."
+  "Exchange point and the mark, and make the region active. With a prefix argument, don't make it active."
   (interactive "P")
   (let ((mark (mark t)))
     (if (null mark) (error "No mark set in this buffer"))
@@ -82,14 +82,14 @@ So searching and going to an end of the buffer extend a selection."
       (setq zquill-region-stays t))))
 
 (defun mark-whole-buffer ()
-  "Make the whole buffer the region, with point at its beginning."
+  "Put point at the beginning of the buffer, and the mark at its end."
   (interactive)
   (push-mark)
   (push-mark (point-max) t t)
   (goto-char (point-min)))
 
 (defun mark-paragraph ()
-  "Make the paragraph that point is in the region, with point at its beginning."
+  "Put point at the beginning of the paragraph, and the mark at its end."
   (interactive)
   (push-mark)
   (forward-paragraph 1)
@@ -101,10 +101,10 @@ So searching and going to an end of the buffer extend a selection."
   (interactive "p")
   (push-mark (save-excursion (forward-word count) (point)) nil t))
 
-;; ---- The active region; native code calls these by name
+;; ---- The active region. Native code calls these functions
 
 (defun zquill-activate-region ()
-  "Make the region active and show it, when `zquill-regions' is true and there is a mark."
+  "Make the region active and highlight it, if `zquill-regions' is non-nil and there is a mark."
   (when (and zquill-regions (marker-position (mark-marker t)))
     (setq zquill-region-active-p t
           zquill-region-stays t)
@@ -127,7 +127,7 @@ So searching and going to an end of the buffer extend a selection."
       (extent-object zquill-region-extent)))
 
 (defun zquill-update-region ()
-  "Show the active region between the mark and point, where these are now."
+  "Highlight the active region between the mark and point."
   (when zquill-region-active-p
     (let ((mark (mark t)))
       (unless (and zquill-region-extent (extent-live-p zquill-region-extent))

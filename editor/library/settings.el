@@ -1,7 +1,7 @@
-;;; settings.el --- what init files say, and what users change by hand
+;;; settings.el --- commands and functions for settings
 
 (defun set-variable (variable value)
-  "Set VARIABLE to VALUE, which is read as a Lisp expression to evaluate."
+  "Set VARIABLE to VALUE. Interactively, VALUE is a Lisp expression that is evaluated."
   (interactive (let ((variable (read-symbol-name "Set variable: " 'boundp)))
                  (list variable (eval (read-expression (format "Set %s to value: " variable)
                                                        (expression-for (symbol-value variable)))))))
@@ -13,12 +13,12 @@
           (prin1-to-string value)))
 
 (defun add-to-list (variable element)
-  "Put ELEMENT in front of the list in VARIABLE, a symbol, unless it is in it. Return the list."
+  "Add ELEMENT to the front of the list in VARIABLE, a symbol, if it is not in the list. Return the list."
   (if (member element (symbol-value variable))
       (symbol-value variable)
     (set variable (cons element (symbol-value variable)))))
 
-(defun load-file (file-to-load)         ; which may set variables with shorter names
+(defun load-file (file-to-load)         ; a shorter name could hide a variable that the file sets
   "Load the Lisp file FILE-TO-LOAD."
   (interactive (list (read-file-name "Load file: " nil buffer-file-name t)))
   (load (expand-file-name file-to-load) nil nil t))

@@ -2,9 +2,9 @@
 
 (defun set-specifier (specifier value &optional locale tag-set how-to-add)
   "Make VALUE the value of SPECIFIER in LOCALE, and return VALUE.
-LOCALE is `global', the default, or a device, frame, window or buffer. With TAG-SET, a tag or a list of
-them, VALUE holds only on devices to which all of them apply. VALUE may also be a list of pairs
-\(TAG-SET . VALUE), or of specifications (LOCALE (TAG-SET . VALUE)...).
+LOCALE is `global', the default, or a device, frame, window or buffer. TAG-SET is a tag or a list of tags: VALUE applies
+only to devices that have all of them. VALUE may also be a list of pairs (TAG-SET . VALUE), or of specifications
+\(LOCALE (TAG-SET . VALUE)...).
 HOW-TO-ADD says what happens to other specifications; see `add-spec-to-specifier'."
   (let ((type (specifier-type specifier)))
     (cond ((valid-instantiator-p value type)
@@ -21,7 +21,7 @@ HOW-TO-ADD says what happens to other specifications; see `add-spec-to-specifier
   (console-type (device-console device)))
 
 (defun device-on-window-system-p (&optional device)
-  "Return true if DEVICE, by default the selected one, is one of a window system."
+  "Return true if DEVICE, by default the selected one, belongs to a window system."
   (console-on-window-system-p (device-console device)))
 
 (define-specifier-tag 'win 'device-on-window-system-p)

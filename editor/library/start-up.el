@@ -1,4 +1,4 @@
-;;; start-up.el --- what happens when the editor starts
+;;; start-up.el --- starting the editor, its command line, and errors of commands
 
 (defconst command-line-options
   '((1 command-line-load "-l" "-load" "--load")
@@ -21,11 +21,11 @@
        "-ms" "--mouse-color" "-cr" "--cursor-color" "-T" "-title" "--title" "-name" "--name" "-xrm" "--xrm")
     (0 ignore "-unmapped" "-iconic" "--iconic" "-i" "-itype" "--icon-type" "-r" "-rv" "-reverse" "--reverse-video"
        "-hb" "--horizontal-scroll-bars" "-vb" "--vertical-scroll-bars"))
-  "The options that Lisp code handles: (ARGUMENTS FUNCTION NAMES...).
-FUNCTION is called with the ARGUMENTS words that follow the option.")
+  "The options that Lisp code handles: ((ARGUMENTS FUNCTION NAMES...) ...).
+ARGUMENTS is how many of the words after the option are arguments for FUNCTION.")
 
 (defvar command-line-args-left nil
-  "The words of the command line that were not handled yet.")
+  "The remaining words of the command line.")
 
 (defvar command-line-directory nil
   "The directory in which the editor was started. File names on the command line are relative to it.")
@@ -33,19 +33,19 @@ FUNCTION is called with the ARGUMENTS words that follow the option.")
   "Non-nil after the option `--': all other words are file names.")
 
 (defvar init-file-user ""
-  "The user whose init file is loaded: \"\" for the one who runs the editor, nil for none.")
+  "The user whose init file is loaded. \"\" means the current user, nil means no init file.")
 (defvar site-start-file "site-start"
-  "The Lisp file that is loaded for all users of this machine before the init file, if it exists; nil means none.")
+  "The Lisp file that is loaded before the init file of each user, if it exists. Nil means none.")
 (defvar init-file-debug nil
-  "Non-nil means enter the debugger for an error in the init file.")
+  "Non-nil means that errors in the init file enter the debugger.")
 
-;; A `(setq name ...)' in the user's Lisp code has no lasting effect if the function that runs that code has bound the
-;; same name. So each word of the command line is first converted to a call, which is made where no local variable is
-;; bound. Other variables that are bound while user code runs begin with `start-up-'.
+;; If a function that runs the user's Lisp code has a local variable `name', a `(setq name ...)' in that code has no
+;; lasting effect. So `normal-top-level' converts each word of the command line to a call, and makes that call with few
+;; variables bound. Their names begin with `start-up-'.
 
 (defun normal-top-level ()
   "Start the editor and handle the command line. The variable `top-level' names this function."
-  ;; The program was dumped while it loaded its library.
+  ;; The program was dumped while it loaded its library, which had set these.
   (setq standard-input t
         load-file-name nil
         current-load-list nil)
@@ -59,7 +59,7 @@ FUNCTION is called with the ARGUMENTS words that follow the option.")
     (buffer-enable-undo "*scratch*")
     (setq inhibit-warning-display nil)
     (load-init-files)
-    (or auto-save-list-file-name (begin-auto-save-list))) ; where the init file wants it
+    (or auto-save-list-file-name (begin-auto-save-list))) ; the init file may choose the place
   (let (start-up-problems)
     (while command-line-args-left
       (if (noninteractive)
@@ -72,7 +72,8 @@ FUNCTION is called with the ARGUMENTS words that follow the option.")
           ((equal (buffer-name) "*scratch*") (command-line-greet)))))
 
 (defun command-line-call (word)
-  "Return the call (FUNCTION . ARGUMENTS) for WORD of the command line. Remove its arguments from the words left."
+  "Return the call (FUNCTION . ARGUMENTS) for WORD of the command line.
+Remove its arguments from `command-line-args-left'."
   (cond ((string= word "--")
          (setq command-line-files-only t)
          '(ignore))
@@ -87,7 +88,7 @@ FUNCTION is called with the ARGUMENTS words that follow the option.")
         (t (list 'command-line-file word))))
 
 (defun command-line-early-options (words)
-  "Handle the options among WORDS that concern the init files, and return the other words."
+  "Handle the options for init files among WORDS, and return the other words."
   (let (rest)
     (while words
       (let* ((word (pop words))
@@ -112,13 +113,13 @@ FUNCTION is called with the ARGUMENTS words that follow the option.")
     (if (eq major-mode 'fundamental-mode) (lisp-interaction-mode))))
 
 (defun load-init-files ()
-  "Load the site's and the user's init file. Errors are reported, and the start goes on."
+  "Load the init files of the site and of the user."
   (if site-start-file (load-init-file site-start-file))
   (if init-file-user
       (load-init-file (concat "~" init-file-user "/.tessel"))))
 
 (defun load-init-file (start-up-name)
-  "Load the Lisp file START-UP-NAME if it exists."
+  "Load the Lisp file START-UP-NAME if it exists. Show errors in it as messages."
   (if init-file-debug
       (let ((debug-on-error t)) (load start-up-name t t))
     (let* ((start-up-forms 0)
@@ -129,20 +130,20 @@ FUNCTION is called with the ARGUMENTS words that follow the option.")
                                  (read stream))))
       (condition-case problem
           (load start-up-name t t)
-        ((error quit)                   ; C-g ends the file, not the start
+        ((error quit)
          (message "Error in %s%s: %s" start-up-name (line-of-form start-up-file start-up-forms)
                   (error-message-string problem))
          (sit-for 2))))))
 
 (defun line-of-form (file number)
-  "Return the line in FILE where the form with this NUMBER begins, as \", line 7\", or \"\" if it is not known."
+  "Return the line in FILE where the NUMBERth form begins, as in \", line 7\". Return \"\" if it is unknown."
   (condition-case nil
       (save-excursion
         (if (= number 0) (error "Nothing was read"))
         (set-buffer (get-buffer-create " *init file*"))
         (unwind-protect
             (progn
-              (without-change-hooks (insert-file-contents file)) ; the file may have set a wrong one
+              (without-change-hooks (insert-file-contents file)) ; the file may have set a hook with a mistake
               (while (> (setq number (1- number)) 0) (read (current-buffer)))
               (while (looking-at "[ \t\n\f\r]+\\|;.*") (goto-char (match-end 0)))
               (format ", line %d" (1+ (count-lines (point-min) (point-at-bol)))))
@@ -150,16 +151,15 @@ FUNCTION is called with the ARGUMENTS words that follow the option.")
     (error "")))
 
 (defun command-line-greet ()
-  "Show some keys to a user who starts without a file, or how to recover the notes of an earlier run."
+  "Show a few keys, or how to recover texts of an earlier run."
   (message "%s" (substitute-command-keys
                  (if (condition-case nil (lost-texts t) (error nil))
                      "M-x recover-session brings back texts that were not saved, \\[help-command] ? helps."
                    "Tessel: \\[find-file] visits a file, \\[help-command] ? helps, \\[save-buffers-kill-quill] ends."))))
 
 (defun discard-input-after (condition)
-  "Discard the keys that were typed before the error CONDITION appeared: they were meant for another state.
-Errors at an end of the text and in `save-buffer' change no state, so the keys are kept. They are also kept after a
-C-g that was read as a key, not noticed while something else ran."
+  "Discard the keys that were typed before the user could see the error CONDITION. They relied on the failed command.
+Keep them after errors at an end of the text and in `save-buffer', and after a C-g that was typed as a command."
   (if (not (or (memq (car condition) '(beginning-of-buffer end-of-buffer))
                (eq this-command 'save-buffer)
                (and (eq (car condition) 'quit) (or (eq last-input-char ?\C-g) unread-command-events))))
@@ -170,11 +170,12 @@ C-g that was read as a key, not noticed while something else ran."
 (defun command-error (condition)
   "Report the error CONDITION, which ended a command."
   (if (eq (car condition) 'undefined-keystroke-sequence)
-      (condition-case nil (letter-of-last-key (cadr condition)) (error nil))) ; programs may signal anything
+      ;; Read the rest of a letter that is several keys. Programs may signal this error with any data.
+      (condition-case nil (letter-of-last-key (cadr condition)) (error nil)))
   (discard-input-after condition)
   (ding nil 'command-error)
   (if (memq (car condition) '(beginning-of-buffer end-of-buffer))
-      (zquill-update-region)            ; a key that is held down marks text up to its end
+      (zquill-update-region)            ; so a key that is held down can extend the region to the end
     (zquill-deactivate-region))
   (auto-show-make-point-visible)
   (setq standard-output t
@@ -188,14 +189,14 @@ C-g that was read as a key, not noticed while something else ran."
                   (error "An error whose data can't be printed")))))
 
 (defun show-error (text)
-  "Show TEXT as a message. If it does not fit, leave out its middle: the reason may be at either end."
+  "Show TEXT as a message. If it does not fit into the echo area, leave out its middle."
   (message "%s" (if (noninteractive) text
                   (let ((room (1- (window-width (minibuffer-window)))))
                     (text-cut text room (/ room 3))))))
 
 (defun find-shared-files ()
   "Find the editor's data files next to its program, unless the environment says where they are."
-  ;; The program may have been started by any name.
+  ;; The command line may have another name than the program's file.
   (let* ((program (or (file-symlink-p "/proc/self/exe")
                       (if invocation-directory
                           (file-truename (expand-file-name invocation-name invocation-directory)))))
@@ -206,7 +207,7 @@ C-g that was read as a key, not noticed while something else ran."
       (if (null load-path) (setq load-path (list (concat share "lisp/")))))))
 
 (defun command-line-option-call (word)
-  "Return the call for the option WORD. Remove its argument from the words left."
+  "Return the call for the option WORD. Remove its argument from `command-line-args-left'."
   (let* ((found (command-line-find-option word command-line-options))
          (option (car found))
          (value (cdr found)))
@@ -218,8 +219,8 @@ C-g that was read as a key, not noticed while something else ran."
 
 (defun command-line-find-option (word options)
   "Return (OPTION . VALUE) for the element of OPTIONS that WORD names, or nil.
-The strings in an element are its names. One that begins with `--' may be abbreviated if it stays unique,
-and followed by `=' and a VALUE if the option has an argument."
+The strings in an element are its names. A name that begins with `--' can be abbreviated if it stays unique. If the
+option has an argument, `=' and the VALUE can follow the name."
   (let* ((long (string-match "\\`--[^=]" word))
          (equals (if long (string-match "=" word)))
          (name (substring word 0 equals))
@@ -248,18 +249,18 @@ and followed by `=' and a VALUE if the option has an argument."
 
 (defun command-line-file-name (name)
   "Return the absolute name of the file NAME of the command line."
-  ;; `expand-file-name' ignores all before two slashes. On a command line, they are one.
+  ;; `expand-file-name' ignores everything before two slashes. On a command line, they mean one slash.
   (while (string-match "//+" name)
     (setq name (replace-match "/" t t name)))
   (if (string-match "/~" name) (error "%s cannot be visited: `/~' begins a new name" name))
   (expand-file-name name command-line-directory))
 
 (defun command-line-no-init-file ()
-  "Load no init file."
+  "Do not load the user's init file."
   (setq init-file-user nil))
 
 (defun command-line-no-site-file ()
-  "Do not load the site's Lisp file."
+  "Do not load the site's init file."
   (setq site-start-file nil))
 
 (defun command-line-debug-init ()

@@ -1,24 +1,23 @@
 ;;; syntax.el --- changing syntax tables
 
-;; A parenthesis or quote in a comment belongs to no expression.
 (setq parse-sexp-ignore-comments t)
 
 (defun modify-syntax-entry (character description &optional table)
   "Give CHARACTER the syntax that the string DESCRIPTION describes, in TABLE or the current buffer's table.
 Its first character names the class: blank, . punctuation, w word, _ symbol, ( and ) parentheses, \" string quote,
 ' prefix, $ paired delimiter, \\ escape, / character quote, < and > comment, @ as in the standard table.
-The second one is the matching parenthesis or quote, or a blank. Then may follow
- 1 2 3 4  this is the first or second character of a comment starter, the first or second of an ender;
- 5 6 7 8  the same for comments of the other style;
- b        a one-character comment delimiter of the other style;
- p        a prefix of expressions;
- s        the end of strings that have no closing quote before it;
- n        no quote, but part of the number, when it is in one."
+The second one is the matching parenthesis or quote, or a blank. These flags may follow:
+ 1 2 3 4  the first or second character that starts a comment, the first or second that ends it
+ 5 6 7 8  the same for comments of the other style
+ b        a single character that starts or ends a comment of the other style
+ p        a prefix of expressions
+ s        the end of strings without a closing quote
+ n        a quote that is part of a number if it is within one"
   (let* ((class (syntax-class-of (aref description 0)))
          (match (if (> (length description) 1) (aref description 1) ?\ ))
          (flags (append (if (> (length description) 2) (substring description 2)) nil))
          (entry (logior class (if (= match ?\ ) 0 (lsh match 8)))))
-    ;; A single delimiter has a style too; the bit has no other meaning for it.
+    ;; For a single character that starts or ends a comment, these bits are the style.
     (if (= class 11) (setq entry (logior entry (if (memq ?b flags) (lsh 64 16) (lsh 128 16)))))
     (if (= class 12) (setq entry (logior entry (if (memq ?b flags) (lsh 1 16) (lsh 2 16)))))
     (dolist (flag flags)
@@ -37,7 +36,7 @@ The second one is the matching parenthesis or quote, or a blank. Then may follow
         (- (length (syntax-designator-chars)) (length rest))
       (error "Invalid syntax description letter: %c" designator))))
 
-;; Characters from 128 on are letters, or parts of letters in UTF-8.
+;; Characters from 128 on are letters, or parts of UTF-8 letters.
 (let ((character 128))
   (while (< character 256)
     (modify-syntax-entry character "w" (standard-syntax-table))

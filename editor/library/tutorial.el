@@ -1,64 +1,63 @@
-;;; tutorial.el --- a first lesson, to be read and changed in the editor itself
+;;; tutorial.el --- a first lesson, which users can read and change in the editor
 
 (defconst tutorial-text
-  "A first lesson in the editor. This text is yours: change it as you like,
-it is no file.
+  "A first lesson in the editor. This text is not a file, so you can change it
+as you like.
 
 KEYS
 C-x means: hold Control and press x. M-x means: hold Alt and press x, or
-press ESC first and then x. When you are lost in the middle of something,
-C-g gives it up. C-x C-c ends the editor. C-z only puts it aside: in a
-terminal, the command fg brings it back.
+press ESC and then x. C-g cancels whatever you have begun. C-x C-c ends
+the editor. In a terminal, C-z suspends it, and the shell command fg
+brings it back.
 
 MOVING
-C-v shows the next screenful, M-v the one before. Try both now. The arrow
-keys move the cursor, and so do these:
+C-v shows the next screen of text, M-v the one before. Try both now. The
+arrow keys move the cursor, and so do these keys:
 
-    C-f  C-b    one character on, one back
-    C-n  C-p    one line down, one up
-    M-f  M-b    one word on, one back
-    C-a  C-e    to the beginning of the line, to its end
-    M-<  M->    to the beginning of the text, to its end
+    C-f  C-b    forward or back by one character
+    C-n  C-p    down or up by one line
+    M-f  M-b    forward or back by one word
+    C-a  C-e    to the beginning or end of the line
+    M-<  M->    to the beginning or end of the text
 
-CHANGING
-What you type goes where the cursor is. C-d deletes the character under
-it, and the Backspace key the one before. C-k takes away the rest of a
-line, M-d a word. What was taken away comes back with C-y, here or
-elsewhere. Take a line of this text away, move, and bring it back.
+CHANGING TEXT
+Type to insert text at the cursor. C-d deletes the character under the
+cursor, and Backspace the one before it. C-k cuts the rest of the line,
+and M-d the next word. C-y inserts what you have cut, here or elsewhere.
+Try it: cut a line of this text, move, and insert it again.
 
-C-_ undoes the last change; again, the one before that.
+C-_ undoes the last change. Type it again to undo the change before that.
 
-To take away a longer piece, go to its beginning and type C-SPC, which is
-Control with the space bar; go to its end and type C-w. M-w only copies
-it.
+To cut a longer text, go to its beginning and type C-SPC (Control and the
+space bar). Then go to its end and type C-w. M-w copies the text instead.
 
 SEARCHING
-C-s searches while you type. Try it with the word \"lesson\": C-s again
-finds the next place, RET stays there, and C-g goes back to where you
+C-s searches while you type. Try it with the word \"lesson\". C-s again
+goes to the next match, RET ends the search, and C-g returns to where you
 began.
 
 FILES
-C-x C-f opens a file, or makes a new one. TAB completes its name. C-x C-s
-saves it, and C-x C-w saves it under another name. The line at the bottom
-tells its name; ** in it means that there are changes that are not saved.
+C-x C-f opens a file, or creates a new one. TAB completes its name.
+C-x C-s saves the file, and C-x C-w saves it under another name. The line
+at the bottom shows the name; ** means that there are unsaved changes.
 
-SEVERAL THINGS AT ONCE
-C-x 2 divides the window, C-x o goes to the other part, and C-x 1 leaves
-one window only. C-x b goes to another text that is open, C-x C-b lists
-them.
+WINDOWS AND BUFFERS
+C-x 2 splits the window, C-x o goes to the other part, and C-x 1 shows
+only one part again. Each open text is a buffer. C-x b goes to another
+buffer, and C-x C-b lists them all.
 
 HELP
-C-h k and a key tells what the key does. C-h a finds commands by a part of
-their names. M-x runs a command by its name. C-h ? lists all kinds of
+C-h k and a key shows what the key does. C-h a finds commands by a part of
+their names. M-x runs a command by its name. C-h ? shows all keys for
 help.
 
-That is all it takes to begin. C-x k RET closes this text. What you have
-written into it goes with it, unless C-x C-w has put it into a file.
+C-x k RET closes this text. Your changes are lost then, unless you have
+saved them with C-x C-w.
 "
-  "The text of the first lesson.")
+  "The text of the tutorial.")
 
 (defun help-with-tutorial ()
-  "Show a first lesson in the editor, which can be changed like any text."
+  "Show the tutorial, a first lesson in the editor."
   (interactive)
   (let ((new (null (get-buffer "*Tutorial*"))))
     (switch-to-buffer "*Tutorial*")

@@ -1,15 +1,14 @@
 ;;; undo.el --- undoing changes
 
 (defun undo (&optional count)
-  "Undo your last change, COUNT times. Called again at once, undo the change before that.
-After any other command, undoing is itself a change that can be undone.
-Text that programs have written stays."
+  "Undo your last change, COUNT times. If you call this again at once, undo the change before that.
+After any other command, this undoes the undoing. Text that programs have written stays."
   (interactive "*p")
   (if (eq buffer-undo-list t) (error "No undo information in this buffer"))
   (undo-last-changes (or count 1)))
 
 (defun undo-last-changes (left)
-  "Undo the last LEFT changes; after another undo command, those before the ones that it has undone."
+  "Undo the last LEFT changes. Directly after another undo command, undo those before the ones that it has undone."
   (if (not (and (eq last-command 'undo) (eq undo-buffer (current-buffer))))
       (setq pending-undo-list buffer-undo-list
             undo-buffer (current-buffer)))
@@ -23,7 +22,7 @@ Text that programs have written stays."
         (message (if (eq buffer-undo-list pending-undo-list) "Undo!  (This cannot be undone: too little memory)" "Undo!"))
       (ding)
       (message "No further undo information")))
-  ;; Even at the end of the records, the next undo command must not undo this one.
+  ;; Even if nothing was undone, the next undo command must not undo this one.
   (setq this-command 'undo))
 
 (defun undo-group ()
@@ -34,7 +33,7 @@ After an error, as when a part is outside of a narrowed buffer, restore the text
         (changed (car pending-undo-list))
         (next (cdr (memq nil pending-undo-list))))
     (condition-case problem
-        ;; `primitive-undo' returns early at the record of a saved text that the file no longer holds.
+        ;; `primitive-undo' returns early at the record of a saved text if the file was written or read since.
         (while (progn (setq pending-undo-list (primitive-undo 1 pending-undo-list))
                       (and (car pending-undo-list) (not (eq pending-undo-list next)))))
       (error
@@ -53,8 +52,8 @@ After an error, as when a part is outside of a narrowed buffer, restore the text
       (goto-char place))))
 
 (defun undo-together (records)
-  "Join all changes since `buffer-undo-list' was RECORDS to one, which one undo command takes back.
-Remove the records of saved texts between them."
+  "Join all changes since `buffer-undo-list' was RECORDS, so that one undo command undoes them.
+Remove the records of saves between them."
   (let ((last (if (and (consp buffer-undo-list) (not (eq buffer-undo-list records))) buffer-undo-list)))
     (while (and (cdr last) (not (eq (cdr last) records)))
       (if (and (cadr last) (not (eq (car-safe (cadr last)) t)))

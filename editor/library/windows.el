@@ -1,19 +1,20 @@
 ;;; windows.el --- commands on windows
 
 (defun one-window-p (&optional no-minibuffer)
-  "Say whether the selected frame has one window, not counting the minibuffer while it is not in use."
+  "Say whether the selected frame has only one window. The minibuffer counts only while it is active.
+With NO-MINIBUFFER, it never counts."
   (let ((window (selected-window)))
     (if (and no-minibuffer (eq window (minibuffer-window)))
         (setq window (next-window window)))
     (eq window (next-window window (if no-minibuffer 'none)))))
 
 (defun split-window-vertically (&optional lines)
-  "Split the selected window into one above the other. LINES is the height of the upper one."
+  "Split the selected window into two, one above the other. LINES is the height of the upper one."
   (interactive "P")
   (split-window nil (and lines (prefix-numeric-value lines))))
 
 (defun split-window-horizontally (&optional columns)
-  "Split the selected window into two side by side. COLUMNS is the width of the left one."
+  "Split the selected window into two, side by side. COLUMNS is the width of the left one."
   (interactive "P")
   (split-window nil (and columns (prefix-numeric-value columns)) t))
 
@@ -27,23 +28,23 @@
   (interactive "p")
   (shrink-window columns t))
 
-;; ---- Point in sight
+;; ---- Scrolling sideways to show point
 
 (defconst sideways-scrolling-commands
   '(scroll-left scroll-right scrollbar-char-left scrollbar-char-right scrollbar-page-left scrollbar-page-right
     scrollbar-to-left scrollbar-to-right scrollbar-horizontal-drag)
-  "The commands after which a window stays scrolled sideways as they have left it, even if point cannot be seen.")
+  "The commands after which a window is not scrolled sideways to show point.")
 
 (defvar auto-show-scrolled nil
   "The windows that were scrolled sideways to show point, and how far: ((WINDOW . COLUMNS) ...).")
 
 (defvar prompt-columns 0
-  "How much of this buffer's first line on the screen the prompt takes.")
+  "The width of the prompt before this buffer's first line.")
 (make-variable-buffer-local 'prompt-columns)
 
 (defun auto-show-make-point-visible ()
-  "Scroll the selected window sideways until point can be seen, and back when that is not needed.
-The editor calls this after every command."
+  "Scroll the selected window sideways to show point, and back if possible.
+The editor calls this after each command."
   (if (and (eq (window-buffer) (current-buffer))
            (not (memq this-command sideways-scrolling-commands)))
       (let ((scroll (window-hscroll))
@@ -53,10 +54,10 @@ The editor calls this after every command."
             (auto-show-scroll scroll (auto-show-wanted-scroll scroll cuts-lines))))))
 
 (defun auto-show-wanted-scroll (scroll cuts-lines)
-  "Return how far the selected window, now scrolled sideways by SCROLL, has to be scrolled to show point.
-CUTS-LINES says whether it would show only the beginning of long lines, or all of them, if it were not scrolled."
+  "Return by how many columns the selected window, now scrolled by SCROLL, must be scrolled sideways to show point.
+CUTS-LINES says whether it cuts off long lines when it is not scrolled."
   (let* ((column (+ (current-column) (if (= (point-at-bol) (point-min)) prompt-columns 0)))
-         (width (- (window-width) 2))   ; both ends may have signs for what is left out
+         (width (- (window-width) 2))   ; both edges may show that text continues there
          (visible (and (< scroll column) (< column (+ scroll width))))
          (by-user (not (eq (cdr (assq (selected-window) auto-show-scrolled)) scroll))))
     (cond ((and visible by-user) scroll)
@@ -65,7 +66,7 @@ CUTS-LINES says whether it would show only the beginning of long lines, or all o
           (t (- column (/ width 2))))))
 
 (defun auto-show-scroll (old new)
-  "Scroll the selected window sideways from OLD to NEW, and remember that the user did not ask for it."
+  "Scroll the selected window sideways from OLD to NEW, and add it to `auto-show-scrolled'."
   (unless (= old new)
     (set-window-hscroll (selected-window) new)
     (let ((known (list (cons (selected-window) new))))
@@ -74,7 +75,7 @@ CUTS-LINES says whether it would show only the beginning of long lines, or all o
       (setq auto-show-scrolled known))))
 
 (defun balance-windows ()
-  "Give windows that are one above the other the same height, and the same width to those side by side."
+  "Give the same height to windows that are one above the other, and the same width to those side by side."
   (interactive)
   (let ((window (selected-window)))
     (if (eq window (minibuffer-window)) (setq window (next-window window 'none)))
@@ -82,7 +83,7 @@ CUTS-LINES says whether it would show only the beginning of long lines, or all o
     (balance-children window)))
 
 (defun balance-children (window)
-  "Do the work of `balance-windows' for the windows that WINDOW is made of."
+  "Do the work of `balance-windows' for the parts of WINDOW."
   (let* ((side (not (null (window-first-hchild window))))
          (size (if side 'window-width 'window-height))
          (child (if side (window-first-hchild window) (window-first-vchild window)))
@@ -92,7 +93,7 @@ CUTS-LINES says whether it would show only the beginning of long lines, or all o
       (setq child (window-next-child child)))
     (when children
       (let ((share (/ (apply '+ (mapcar size children)) (length children))))
-        ;; A window grows by what its neighbours can give, so this may take several rounds.
+        ;; A window can only grow as far as its neighbours can shrink, so this may take several rounds.
         (dolist (round children)
           (dolist (child (reverse (cdr children)))
             (enlarge-window (- share (funcall size child)) side child))))

@@ -140,7 +140,7 @@
                  (progn (setq sum 0) (funcall (byte-compile (list 'lambda nil (cons 'progn forms)))))))))
 (or collecting
     (check "code that is too long is an error"
-           '(error "70000 bytes of code in one function; there may be 65535")
+           '(error "70000 bytes of code in one function; the limit is 65535")
            (byte-compile (cons 'lambda (cons nil (make-list 35000 'a))))))
 (check "mistakes in special forms are errors"
        '("too few arguments for `if'" "`setq' without a value for `b'"

@@ -1,4 +1,4 @@
-;; Letters outside of ASCII are found, replaced and changed as those of ASCII are.
+;; Commands on letters outside of ASCII.
 
 (defun matches-as-typed (regexp text)
   "All that the typed REGEXP matches in TEXT."
@@ -25,8 +25,8 @@
           ("\\bон\\b" "он — «Он» оно" ("он" "Он"))
           ("\\(\\w+\\) \\1\\b" "Это это" ("Это это"))
           ("𐐨+" "𐐨𐐀" ("𐐨𐐀"))
-          ("[a-z]" "İſK" ("K"))         ; the others have small letters of another size
-          ("é" "\303é\251" ("é"))       ; beside damaged ones
+          ("[a-z]" "İſK" ("K"))         ; the small forms of the others have another size
+          ("é" "\303é\251" ("é"))       ; next to invalid bytes
           ("." "\303\251\303" ("é" "\303"))))
 
 (check "for programs that do not ask for letters, text is bytes" '("\320" nil "é" "É")
@@ -37,7 +37,7 @@
                (let ((whole-letters t)) (downcase "É"))
                (downcase "É"))))
 
-(check "the text may move while it is searched" 2005
+(check "the buffer's text may move in memory while it is searched" 2005
        (in-text (concat (make-string 2000 ?-) "яб")
          (goto-char 1)
          (let ((whole-letters t)
@@ -52,32 +52,32 @@
   (search-as-typed (if backward 'search-backward 'search-forward) text)
   (point))
 
-(edits "a typed position is that of a letter, not one of its bytes"
+(edits "a position within a letter means the letter"
        ("|aжb" (progn (let ((current-prefix-arg 3)) (call-interactively 'goto-char)) (insert "-")) "a-|жb")
        ("|aжb" (progn (let ((current-prefix-arg 4)) (call-interactively 'goto-char)) (insert "-")) "aж-|b"))
 
-(edits "searching: small letters find both cases, capitals only themselves"
+(edits "searching: small letters match both cases, capitals only themselves"
        ("|Привет привет" (typed-search "привет") "Привет| привет")
        ("|Привет ПРИВЕТ" (typed-search "ПРИВЕТ") "Привет ПРИВЕТ|")
        ("Über über|" (typed-search "ü" t) "Über |über")
        ("|a.Ж ab.ж" (typed-search "b.ж") "a.Ж ab.ж|")
-       ("|РѠр" (typed-search "рр") "|РѠр")      ; no letter is made of halves of others
+       ("|РѠр" (typed-search "рр") "|РѠр")      ; halves of two letters are no letter
        ("|a foo Foo" (typed-search "Foo") "a foo Foo|")
        ("a|b Éc" (zap-to-char 1 "é") "a|c"))
-(check "in a regexp, capitals behind a backslash are none" '(nil t t nil t)
+(check "in a regexp, capitals after a backslash do not count as capitals" '(nil t t nil t)
        (mapcar (lambda (row) (apply 'has-capitals-p row))
                '(("\\Wя" t) ("\\WЯ" t) ("\\\\W" t) ("a" nil) ("\\Delta" nil))))
 
-(edits "keys; in macros, letters are no keys with Meta"
+(edits "letters in keyboard macros are not keys with Meta"
        ("|Ёж ёж" (type-keys "\C-sёж\r!") "Ёж!| ёж")
-       ("ёж Ёж|" (type-keys "\C-rёж\r!") "ёж !|Ёж")        ; what was found grows in its place
+       ("ёж Ёж|" (type-keys "\C-rёж\r!") "ёж !|Ёж")        ; the match grows in place
        ("ab ab|" (type-keys "\C-u\C-rab\r!") "ab !|ab")
        ("|" (type-keys "Málaga; señor — \M-b!") "Málaga; !|señor — ")
        ("|abc" (let ((overwrite-mode t)) (type-keys "é́ж")) "é́ж|c")
        ("|" (progn (global-set-key "\C-cg" 'global-set-key)
                    (condition-case problem (type-keys "\C-cg\eä") (error (insert (cadr problem)))))
         "Letters outside of ASCII cannot run commands|"))
-(check "the rest of a letter that is no command does not become text" ?x
+(check "if a letter runs no command, its further bytes are not inserted" ?x
        (let* ((events (mapcar '(lambda (byte) (character-to-event (list byte))) "\320\270x"))
               (unread-command-events (cdr events)))
          (command-error (list 'undefined-keystroke-sequence (vector (car events))))
@@ -86,7 +86,7 @@
        (in-text "ёл\303a"
          (list (count-lines-region 1 (point-max)) (count-letters 1 (point-max)))))
 
-(edits "replacing keeps the case of what it replaces"
+(edits "a replacement gets the case of the replaced text"
        ("|Привет ПРИВЕТ привет" (replace-string "привет" "пока") "Пока ПОКА пока|")
        ("|ёлка Ёлка" (replace-string "Ёлка" "ель") "ёлка ель|")
        ("|Ж" (replace-string "ж" "да") "ДА|")
@@ -117,25 +117,25 @@
        ("один| «два»" (transpose-words 1) "два «один|»")
        ("|е́да 漢字。かな" (forward-word 2) "е́да 漢字|。かな"))
 (load (expand-file-name "../library/mouse.el" (car load-path)) nil t) ; only programs with X have it
-(check "two clicks select a word without the signs around it" '((3 . 7) (7 . 9) (13 . 18))
+(check "a double click selects a word without the punctuation around it" '((3 . 7) (7 . 9) (13 . 18))
        (in-text "«да»… i’m b"
          (mapcar (lambda (place) (mouse-unit place 2)) '(3 7 17))))
 
 (define-global-abbrev "ГМ" "«доброе» утро")
-(edits "abbreviations follow the case that they are typed in"
+(edits "expansions get the case of the typed abbreviations"
        ("гм|" (expand-abbrev) "«доброе» утро|")
        ("Гм|" (expand-abbrev) "«Доброе» утро|")
        ("«ГМ|" (expand-abbrev) "««Доброе» Утро|"))
-(edits "typing expands an abbreviation before signs, but none that is further away"
+(edits "a newline expands an abbreviation that has only punctuation after it"
        ("«гм»|" (progn (abbrev-mode 1) (newline)) "««доброе» утро»\n|")
        ("гм «|" (progn (abbrev-mode 1) (newline)) "гм «\n|"))
 (define-global-abbrev "ГМ" "")
 
-(check "names are completed in either case" '("Привет" "при")
+(check "completion can ignore case" '("Привет" "при")
        (let ((completion-ignore-case t))
          (list (try-completion "пр" '(("Привет"))) (try-completion "пр" '(("приВет") ("Присказка"))))))
 
-(check "the last letter that a window has room for begins where it ends, for clicks below it" t
+(check "the end of a window's text is the beginning of a letter" t
        (in-text (apply 'concat (make-list 4000 "€"))
          (set-window-buffer (selected-window) (current-buffer))
          (set-window-start (selected-window) 1)

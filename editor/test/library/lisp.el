@@ -4,7 +4,7 @@
        (let ((items '(1 2)))
          (list `[,@items] `[a ,'b] `[a ,@items b] `[(a ,'b) ,(+ 1 2)])))
 
-(check "lists grow by what is not in them yet" '((b a) (b a) (b a))
+(check "add-to-list adds only new elements" '((b a) (b a) (b a))
        (let ((some-list '(a)))
          (list (add-to-list 'some-list 'b) (add-to-list 'some-list 'a) some-list)))
 
@@ -19,7 +19,7 @@
              (fset 'match-data match-data))
            (list (match-beginning 0) (match-end 0) (mapcar 'marker-buffer places)))))
 
-(check "prompts for a variable offer the options of users, native ones too" '(t t nil nil nil)
+(check "user variables are those whose documentation begins with a star" '(t t nil nil nil)
        (progn
          (put 'strange-text 'variable-documentation '("a" "b"))
          (put 'strange-place 'variable-documentation '(5 . -5))
@@ -37,18 +37,18 @@
        ("ab|" (expand-abbrev) "first expansion|" c-mode)
        ("ab|" (progn (define-global-abbrev "ab" "") (expand-abbrev)) "ab|" c-mode))
 
-(check "long options may be shortened, and their value follows `='"
+(check "long options can be abbreviated, and have their value after `='"
        '((("f") "ann") (("f") "ann") (("f") nil) (("--no-init=1" "f") "") (("--no-" "f") ""))
        (mapcar '(lambda (words)
                   (let ((init-file-user ""))
                     (list (command-line-early-options words) init-file-user)))
                '(("-u" "ann" "f") ("--us=ann" "f") ("--no-init" "f") ("--no-init=1" "f") ("--no-" "f"))))
 
-(check "a line number is for the file that follows, also behind `--'" '((command-line-file "-x" 2) ())
+(check "a line number applies to the next file, also after `--'" '((command-line-file "-x" 2) ())
        (let ((command-line-args-left '("--" "-x")) command-line-files-only)
          (list (command-line-call "+2") command-line-args-left)))
 
-(check "help is there when the file with the texts is gone" '(t t t)
+(check "help works without the documentation file" '(t t t)
        (progn
          (fset 'lost-text (make-byte-code '(argument) "\300\207" [1] 1 '("/gone" . 1)))
          (mapcar '(lambda (row)
@@ -60,7 +60,7 @@
                    ((apropos "^lost-text$") "Function: Cannot open")
                    ((let ((major-mode 'lost-text)) (describe-mode)) "Mode:\nCannot open")))))
 
-(check "a sentence that is too long for the screen goes on in the next line of a help text"
+(check "lines of help texts are broken between words, and their rest is joined to the next line"
        "one two three four five\nsix seven eight.\nC-a  one two three four\nfive six\nC-b  two"
        (in-text "one two three four five six\nseven eight.\nC-a  one two three four five six\nC-b  two"
          (let ((standard-output (current-buffer)))
