@@ -113,7 +113,7 @@ it for saving, and x saves and deletes the marked buffers."
               (setq size (buffer-size) mode mode-name modified (buffer-modified-p) read-only buffer-read-only))
             (insert (format "%s%s%s %s %6d  %s %s\n"
                             (if (eq buffer here) "." " ") (if modified "*" " ") (if read-only "%" " ")
-                            (text-filled-up name 22) size (text-filled-up (if (stringp mode) mode "") 16)
+                            (text-padded name 22) size (text-padded (if (stringp mode) mode "") 16)
                             (or file ""))))))
       (goto-char (point-min))
       (forward-line 2)

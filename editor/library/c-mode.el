@@ -103,7 +103,7 @@ Line up definitions with the one before point, because some people indent them w
        (cond ((eq next ?{) 0)
              ((looking-at c-head) c-basic-offset)
              ((not operator) 0)         ; the line before has only a type or template
-             ((c-goes-on-p) (if (and (looking-at ": ") (not (memq next '(?, ?:)))) 2 0))
+             ((c-continuation-p) (if (and (looking-at ": ") (not (memq next '(?, ?:)))) 2 0))
              (t c-basic-offset)))))
 
 (defun c-operator-p (next)
@@ -111,7 +111,7 @@ Line up definitions with the one before point, because some people indent them w
   (or (memq (preceding-char) (append "=+-/%&|^<?,\"" nil))
       (memq next (append "=+-*/%&|^<>?,\":." nil))))
 
-(defun c-goes-on-p ()
+(defun c-continuation-p ()
   "Say whether the line whose text begins at point continues an expression or list."
   (let ((next (following-char)))
     (save-excursion

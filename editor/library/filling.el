@@ -58,7 +58,7 @@ Return nil in the first line of a /* comment."
                 (string= mark (or (fill-mark) ""))
                 (not (and fill-line-beginning (looking-at ".*\\*/[ \t]*$"))))))))
 
-(defun fill-go-on ()
+(defun fill-next-line ()
   "Go to the next line. Say whether it belongs to the same paragraph."
   (forward-line 1)
   (and (bolp) (not (eobp)) (fill-continues-p)))
@@ -141,7 +141,7 @@ New lines begin with the blanks and marks of the second line, or else of the fir
       (while (< (point) end)
         (when (fill-line-p)
           (set-marker last (save-excursion
-                             (while (and (fill-go-on) (< (point) end)))
+                             (while (and (fill-next-line) (< (point) end)))
                              (skip-chars-backward " \t\n")
                              (if (and fill-line-beginning (eq (preceding-char) ?/)) (skip-chars-backward "/* \t"))
                              (point)))
@@ -163,4 +163,4 @@ New lines begin with the blanks and marks of the second line, or else of the fir
     (if (not (fill-line-p))
         (if fill-line-beginning (message "No comment here"))
       (while (fill-continues-p) (forward-line -1))
-      (fill-region (point) (progn (while (fill-go-on)) (point))))))
+      (fill-region (point) (progn (while (fill-next-line)) (point))))))

@@ -132,7 +132,7 @@ If the documentation file can't be read, return the error message, so that the r
         (local (local-variable-p variable (current-buffer))))
     (with-help
      (princ (format "%s is %s%s\n\n" variable value (if local "\n(its value in this buffer)" "")))
-     (princ (or (text-for-help 'documentation-property variable 'variable-documentation) "not documented as a variable.")))))
+     (princ (or (text-for-help 'documentation-property variable 'variable-documentation) "not documented")))))
 
 (defun describe-mode ()
   "Show the documentation of the current buffer's major mode."
@@ -246,4 +246,4 @@ With a prefix argument, take the NUMBERth last one."
          (last (or (nth (1- number) command-history-lines) (error "There is no such command")))
          (form (read-from-minibuffer "Redo: " last nil t 'command-history-lines)))
     (or (equal form (car command-history)) (push form command-history))
-    (let ((whole-letters t)) (eval form)))) ; as when the command read its arguments
+    (let ((whole-letters t)) (eval form)))) ; as `call-interactively' does

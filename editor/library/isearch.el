@@ -48,41 +48,35 @@ the whole text."
          (window (selected-window))
          (states (list (list "" start t forward nil start)))
          (ring (if regexp 'regexp-search-ring 'search-ring))
-         event character text done)
+         event new)
     (unwind-protect
-        (while (not done)
+        (while (not (memq new '(done unread)))
           (isearch-show (car states) regexp)
           (setq event (with-meta-from-escape (next-event-typed-here) "pn")
-                character (if (eq (event-type event) 'key-press) (event-to-character event)))
-          (let ((new (cond ((not (eq window (selected-window))) 'unread)
-                           ((eq (event-type event) 'key-press)
-                            (isearch-step (car states) start regexp event character ring))
-                           ((setq text (pasted-text event))
-                            (isearch-longer (car states) (if regexp (regexp-quote text) text) regexp))
-                           (t 'unread))))
-            (cond ((consp new)
-                   ;; The bell also ends a keyboard macro. A regexp that fails may match when it is longer.
-                   (if (if (string= (isearch-text new) (isearch-text (car states)))
-                           (or (isearch-failed-p new) (isearch-failed-p (car states)))
-                         (and (isearch-failed-p new) (not (or regexp (isearch-failed-p (car states))))))
-                       (ding))
-                   (push new states))
-                  ((eq new 'back) (if (cdr states) (pop states) (ding)))
-                  ((eq new 'quit)
-                   (if (isearch-found-p (car states))
-                       (progn (goto-char start) (signal 'quit nil))
-                     (while (not (isearch-found-p (car states))) (pop states))))
-                  (t (or (isearch-found-p (car states)) (ding))
-                     (setq done t)
-                     (if (eq new 'unread) (setq unread-command-events (cons event unread-command-events))))))
+                new (if (eq window (selected-window)) (isearch-step (car states) start regexp event ring) 'unread))
+          (cond ((consp new)
+                 ;; The bell also ends a keyboard macro. A regexp that fails may match when it is longer.
+                 (if (if (string= (isearch-text new) (isearch-text (car states)))
+                         (or (isearch-failed-p new) (isearch-failed-p (car states)))
+                       (and (isearch-failed-p new) (not (or regexp (isearch-failed-p (car states))))))
+                     (ding))
+                 (push new states))
+                ((eq new 'back) (if (cdr states) (pop states) (ding)))
+                ((isearch-found-p (car states))
+                 (when (eq new 'quit)
+                   (goto-char start)
+                   (signal 'quit nil)))
+                ((eq new 'quit) (while (not (isearch-found-p (car states))) (pop states)))
+                (t (ding)))
           (if (eq window (selected-window)) (goto-char (isearch-place (car states)))))
       (isearch-unhighlight))
+    (if (eq new 'unread) (push event unread-command-events))
     (unless (string= (isearch-text (car states)) "")
       (set ring (cons (isearch-text (car states)) (delete (isearch-text (car states)) (symbol-value ring)))))
-    (cond ((and (eq character ?\r) (string= (isearch-text (car states)) ""))
+    (cond ((and (eq new 'done) (string= (isearch-text (car states)) ""))
            (search-for-line (isearch-forward-p (car states)) regexp ring))
           ((not (eq window (selected-window))) (clear-message)) ; the user has gone to another frame
-          ((and (/= (point) start) (leave-mark start t))
+          ((and (/= (point) start) (push-mark-unless-active start t))
            (message "Mark saved where search started"))
           (t (clear-message)))))
 
@@ -96,7 +90,7 @@ the whole text."
          (start (point)))
     (when text
       (if (search-as-typed (isearch-function forward regexp) text)
-          (leave-mark start t)
+          (push-mark-unless-active start t)
         (error "Search failed: %s" text)))))
 
 (defun search-as-typed (function text &optional bound count)
@@ -120,10 +114,17 @@ BOUND and COUNT are as for `search-forward'."
       (if forward 're-search-forward 're-search-backward)
     (if forward 'search-forward 'search-backward)))
 
-(defun isearch-step (state start regexp event character ring)
-  "Return the state after STATE and the key EVENT, or what to do: `back', `quit', `done' or `unread'."
-  (let ((text (isearch-text state)) (forward (isearch-forward-p state)) (command (key-binding (vector event))) more)
-    (cond ((eq command 'isearch-forward) (isearch-again state t regexp ring))
+(defun isearch-step (state start regexp event ring)
+  "Return the state after STATE and EVENT, or what to do: `back', `quit', `done' or `unread'."
+  (let* ((text (isearch-text state))
+         (forward (isearch-forward-p state))
+         (key-p (eq (event-type event) 'key-press))
+         (character (if key-p (event-to-character event)))
+         (command (if key-p (key-binding (vector event))))
+         more)
+    (cond ((setq more (pasted-text event)) (isearch-longer state (if regexp (regexp-quote more) more) regexp))
+          ((not key-p) 'unread)
+          ((eq command 'isearch-forward) (isearch-again state t regexp ring))
           ((eq command 'isearch-backward) (isearch-again state nil regexp ring))
           ((eq command 'keyboard-quit) 'quit)
           ((memq (event-key event) '(delete backspace)) 'back)
@@ -158,7 +159,7 @@ BOUND and COUNT are as for `search-forward'."
   (let ((text (isearch-text state)) (from (isearch-place state)) wrapped)
     (cond ((string= text "") (setq text (or (car (symbol-value ring)) "")))
           ((not (eq forward (isearch-forward-p state)))) ; only the direction changes
-          ((isearch-found-p state) (setq from (isearch-beyond state)))
+          ((isearch-found-p state) (setq from (isearch-next-start state)))
           (t (setq from (if forward (point-min) (point-max)) wrapped t)))
     (isearch-state state text forward regexp from wrapped)))
 
@@ -174,7 +175,7 @@ BOUND and COUNT are as for `search-forward'."
           ((and character (or (>= character 32) (memq character '(?\t ?\n))) (/= character 127))
            (typed-letter character)))))
 
-(defun isearch-beyond (state)
+(defun isearch-next-start (state)
   "Return where the search for the next match begins. It must not find an empty match again."
   (let ((place (isearch-place state)))
     (if (= place (isearch-other-end state))
@@ -183,18 +184,18 @@ BOUND and COUNT are as for `search-forward'."
 
 (defun isearch-state (state text forward regexp from &optional wrapped)
   "Return the state after STATE when TEXT is searched from FROM."
-  (let (found)
-    (save-excursion
-      (goto-char from)
-      (setq found (condition-case nil
+  (save-excursion
+    (goto-char from)
+    (let* ((found (condition-case nil
                       (search-as-typed (isearch-function forward regexp) text)
                     (invalid-regexp 'unfinished)))
+           (matches (integerp found)))
       (list text
-            (if (integerp found) (copy-marker (point) t) (isearch-place state))
-            (if (integerp found) t found)
+            (if matches (copy-marker (point) t) (isearch-place state))
+            (if matches t found)
             forward
             (or wrapped (isearch-wrapped-p state))
-            (if (integerp found) (copy-marker (if forward (match-beginning 0) (match-end 0)) t) (isearch-other-end state))))))
+            (if matches (copy-marker (if forward (match-beginning 0) (match-end 0)) t) (isearch-other-end state))))))
 
 (defun isearch-show (state regexp)
   "Show STATE in the echo area, and highlight its match."

@@ -1,6 +1,6 @@
 ;;; letters.el --- letters outside of ASCII, each of which is several characters
 
-;; Text is bytes. In UTF-8 locales, a letter outside of ASCII has two to four bytes, and each mark on it has more.
+;; Text is bytes. In UTF-8 locales, a letter outside of ASCII has two to four bytes, and each mark on it adds some.
 ;; Keyboards send the bytes one after the other. The commands here treat all of them as one letter.
 
 (defun utf-8-locale-p ()
@@ -91,7 +91,7 @@ Read the rest of the letter, so that it is not inserted."
 
 ;; ---- Columns
 
-(defun text-filled-up (text columns)
+(defun text-padded (text columns)
   "Return TEXT, padded with blanks to COLUMNS."
   (concat text (make-string (max 0 (- columns (text-columns text))) ?\ )))
 

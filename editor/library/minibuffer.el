@@ -23,7 +23,7 @@
   '("\t" minibuffer-complete  "?" minibuffer-completion-help))
 (define-keys minibuffer-local-must-match-map
   '("\r" minibuffer-complete-and-exit  "\n" minibuffer-complete-and-exit
-    " " minibuffer-complete-word))      ; elsewhere, new names can have blanks
+    " " minibuffer-complete-word))      ; in other questions, blanks are text
 
 (defvar minibuffer-history nil
   "Lines that were entered in the minibuffer, the newest first.")
@@ -60,7 +60,7 @@
          (history (or history 'minibuffer-history))
          (table minibuffer-completion-table)
          (predicate minibuffer-completion-predicate)
-         ;; Commands in the minibuffer must not change those of the command that asks.
+         ;; Commands in the minibuffer must not change these for the command that asks.
          (current-prefix-arg current-prefix-arg)
          (last-command last-command)
          (this-command this-command)
@@ -245,7 +245,7 @@ text has grown without becoming unique, or `stuck'."
     (dolist (name names)
       (setq column (1+ column))
       (if (< column columns)
-          (princ (text-filled-up name width))
+          (princ (text-padded name width))
         (princ name)
         (terpri)
         (setq column 0)))))
@@ -281,7 +281,7 @@ text has grown without becoming unique, or `stuck'."
   (or executing-kbd-macro               ; its events may come from another console
       (memq (cdfw-console (event-channel event)) (list nil console))))
 
-(defun go-on-elsewhere (events)
+(defun quit-for-other-console (events)
   "Quit the command that waits for a key here. EVENTS, from another terminal or display, take effect there."
   (setq unread-command-events (append events unread-command-events))
   (signal 'quit nil))
@@ -289,13 +289,13 @@ text has grown without becoming unique, or `stuck'."
 (defun next-event-typed-here ()
   "Return the user's next event. Quit if it is from another terminal or display."
   (let* ((console (selected-console)) (event (next-command-event)))
-    (if (typed-at-p console event) event (go-on-elsewhere (list (copy-event event))))))
+    (if (typed-at-p console event) event (quit-for-other-console (list (copy-event event))))))
 
 (defun read-keys-typed-here (prompt)
   "Show PROMPT and return the keys that the user types, as `read-key-sequence' does.
 Quit if they are from another terminal or display."
   (let* ((console (selected-console)) (keys (read-key-sequence prompt)))
-    (if (typed-at-p console (aref keys 0)) keys (go-on-elsewhere keys))))
+    (if (typed-at-p console (aref keys 0)) keys (quit-for-other-console keys))))
 
 (defun read-char ()
   "Return the character of the next key that has one."
@@ -315,7 +315,7 @@ Quit if they are from another terminal or display."
       (yes-or-no-p question)
     (show-selected-frame)
     (let ((prompt question)
-          (x-latin-letters-wanted t)    ; on keyboards of other scripts, the keys at the same places
+          (x-latin-letters-wanted t)    ; so y and n work on keyboards of other scripts
           answer)
       (while (not (memq answer '(?y ?\  ?n 127)))
         (if answer (ding))              ; this also ends a keyboard macro

@@ -176,7 +176,7 @@ After text, insert a tab."
          (column (save-excursion
                    (skip-chars-backward " \t")
                    (when (and (bolp) (re-search-backward "^[^\n]" nil t))
-                     (let ((end (save-excursion (end-of-line) (point))))
+                     (let ((end (point-at-eol)))
                        (move-to-column start)
                        (or (looking-at "[ \t]") (skip-chars-forward "^ \t" end))
                        (skip-chars-forward " \t" end)

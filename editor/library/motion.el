@@ -58,7 +58,7 @@
   "Go to the beginning of the buffer. Set the mark where point was, unless the region is active.
 With a prefix argument, go that many tenths of the buffer from its beginning."
   (interactive "_P")
-  (leave-mark)
+  (push-mark-unless-active)
   (goto-char (point-min))
   (if tenths (goto-tenth (prefix-numeric-value tenths))))
 
@@ -66,7 +66,7 @@ With a prefix argument, go that many tenths of the buffer from its beginning."
   "Go to the end of the buffer. Set the mark where point was, unless the region is active.
 With a prefix argument, go that many tenths of the buffer from its end."
   (interactive "_P")
-  (leave-mark)
+  (push-mark-unless-active)
   (goto-char (point-max))
   (if tenths (goto-tenth (- 10 (prefix-numeric-value tenths)))))
 
@@ -123,7 +123,7 @@ With a prefix argument, go that many tenths of the buffer from its end."
   (interactive "_p")
   (let ((count (or count 1)))
     (while (> count 0)
-      (beginning-of-line)               ; at the end of its last line, point is in the paragraph
+      (beginning-of-line)               ; the end of the last line is still in the paragraph
       (skip-chars-forward " \t\n")
       (if (re-search-forward "\n[ \t]*\n" nil t)
           (goto-char (1+ (match-beginning 0)))
@@ -171,7 +171,7 @@ With a prefix argument, go that many tenths of the buffer from its end."
   (interactive "_")
   (save-restriction
     (widen)
-    (message "Line %d" (1+ (count-lines 1 (save-excursion (beginning-of-line) (point)))))))
+    (message "Line %d" (1+ (count-lines 1 (point-at-bol))))))
 
 (defun count-letters (start end)
   "Return how many characters of UTF-8 are between START and END; in other locales each byte is one."

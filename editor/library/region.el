@@ -1,7 +1,7 @@
 ;;; region.el --- the mark, and the region between it and point
 
-;; A command that sets the mark makes the region active, and the next command that does not keep it ends this. An extent
-;; highlights the active region. Commands on the region refuse to run while it is inactive.
+;; Some commands, such as `set-mark-command', make the region active. It stays active until a command that does not keep
+;; it. An extent highlights it. Commands on the region refuse to run while it is inactive.
 
 (defvar mark-ring nil
   "Earlier marks of this buffer, the newest first.")
@@ -47,7 +47,7 @@ Show a message, unless QUIET or in a keyboard macro. With ACTIVATE, make the reg
       (message "Mark set"))
     (when activate (zquill-activate-region))))
 
-(defun leave-mark (&optional position quiet)
+(defun push-mark-unless-active (&optional position quiet)
   "If the region is inactive, set the mark as `push-mark' does, and return t. Else return nil.
 So searches, and motions to an end of the buffer, extend an active region."
   (unless (eq (zquill-region-buffer) (current-buffer))

@@ -58,7 +58,7 @@ With QUERY, ask about each match. FROM is a regular expression if REGEXP, and on
          (whole-letters t)
          (count 0)
          (match (replace-next-match search pattern (point)))
-         places)                        ; that were asked about: (START), where replaced (START OLD-TEXT NEW-END)
+         places)                        ; the matches so far: (START), or if replaced, (START OLD-TEXT NEW-END)
     (push-mark)
     (unwind-protect
         (while match
@@ -154,13 +154,13 @@ An empty match after the last newline does not count."
   (interactive "sList lines matching regexp: ")
   (let ((count 0) (name (buffer-name)) lines places)
     (save-excursion
-      (let ((line (1+ (count-lines (point-min) (save-excursion (beginning-of-line) (point))))) (last (point)))
+      (let ((line (1+ (count-lines (point-min) (point-at-bol)))) (last (point)))
         (while (search-matching-line regexp)
-          (goto-char (match-beginning 0)) ; the match may go on in other lines
-          (setq line (+ line (count-lines last (save-excursion (beginning-of-line) (point)))))
+          (goto-char (match-beginning 0)) ; the match may have several lines
+          (setq line (+ line (count-lines last (point-at-bol))))
           (beginning-of-line)
           (setq last (point) count (1+ count))
-          (push (format "%5d:%s\n" line (buffer-substring (point) (save-excursion (end-of-line) (point)))) lines)
+          (push (format "%5d:%s\n" line (buffer-substring (point) (point-at-eol))) lines)
           (push (point-marker) places)
           (forward-line 1))))
     (with-output-to-temp-buffer "*Occur*"
@@ -201,7 +201,7 @@ An empty match after the last newline does not count."
     ;; Delete consecutive lines at once. One undo record for each line could exceed the memory for undoing.
     (let* ((start (point-at-bol)) (end start))
       (while (search-matching-line regexp)
-        ;; A match that ends with a newline has nothing of the next line.
+        ;; A match that ends with a newline does not include the next line.
         (or (and (bolp) (> (point) (match-beginning 0))) (forward-line 1))
         (let ((line (save-excursion (goto-char (match-beginning 0)) (beginning-of-line) (point))))
           (when (> line end)
@@ -217,7 +217,7 @@ An empty match after the last newline does not count."
     (or (bolp) (forward-line 1))
     (let ((start (point)))              ; the beginning of the next lines to delete
       (while (not (eobp))
-        (let ((stays (search-as-typed 're-search-forward regexp (save-excursion (end-of-line) (point)))))
+        (let ((stays (search-as-typed 're-search-forward regexp (point-at-eol))))
           (when stays
             (beginning-of-line)
             (delete-region start (point)))

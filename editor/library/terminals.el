@@ -62,7 +62,7 @@
 (defun insert-pasted-text (text)
   "Insert TEXT, which was pasted into a terminal. The event for this calls the function."
   (barf-if-buffer-read-only)
-  (setq prefix-arg nil)                 ; the paste has used it
+  (setq prefix-arg nil)                 ; it was for the paste
   (push-mark (point) t)
   (insert-copied-text text))
 

@@ -590,7 +590,7 @@ class Session(SessionTest):
         self.type("C-x 1 C-h k C-k", "C-k runs the command kill-line", "Kill the rest of the line")
         self.type("C-h c M-q", "M-q runs the command fill-paragraph")
         self.type("C-h w save-buffer RET", "save-buffer is on C-x C-s")
-        self.type("C-h f delete-by-key RET", "key sends\nthis; those")
+        self.type("C-h f delete-by-key RET", "key runs\nthis command")
         self.type("M-#", "M-# is undefined")
         self.type("C-q", "C-q -")
         self.type("C-g", "^Gshown twice")  # the quit character, too, is one to insert

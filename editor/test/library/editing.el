@@ -82,7 +82,7 @@
              (text-cut "\303\251\346\227\245\346\227\245\346\227\245" 6 2)
              (text-cut "\346\227\245\346\227\245" 3 1)
              (text-cut "e\314\201bcdex" 5 1)
-             (text-filled-up "\346\227\245" 3)))
+             (text-padded "\346\227\245" 3)))
 (check "other programs get valid UTF-8 letters as they are, and other bytes as letters of Latin-1"
        '("\303\251\303\251\342\202\254" "\351\351?e" "\303\251")
        (list (text-in-utf-8 "\303\251\351\342\202\254") (text-in-latin-1 "\303\251\351\342\202\254e\314\201")
