@@ -142,13 +142,15 @@ Line up definitions with the one before point, because some people indent them w
     (current-column)))
 
 (defun c-in-raw-string-p (position)
-  "Say whether POSITION is in a raw string of C++, at most 4000 characters after its beginning.
+  "Say whether POSITION is in a raw string of C++, at most 100000 characters after its beginning.
 Syntax tables can't describe raw strings."
   (save-excursion
     (goto-char position)
-    (and (search-backward "R\"" (max (point-min) (- position 4000)) t)
-         (looking-at "R\"\\([^ ()\\\n\"]*\\)(")
-         (not (search-forward (concat ")" (match-string 1) "\"") position t)))))
+    (let (case-fold-search found)
+      (while (and (search-backward "R\"" (max (point-min) (- position 100000)) t)
+                  (not (setq found (looking-at "R\"\\([^ ()\\\n\"]*\\)(")))))
+      (and found
+           (not (search-forward (concat ")" (match-string 1) "\"") position t))))))
 
 ;; ---- Going back
 

@@ -85,7 +85,10 @@ The new line begins with BEGINNING. Return nil if there is nothing to break."
   (let ((text (save-excursion (fill-text-start))))
     (move-to-column (1+ fill-column))
     (when (> (current-column) fill-column)
-      (skip-chars-backward "^ \t\n")
+      ;; The new line must not begin with a character of the text that looks like a mark.
+      (while (progn (skip-chars-backward "^ \t\n")
+                    (and (> (point) text) (looking-at "[-*#>/;]")))
+        (skip-chars-backward " \t"))
       (when (<= (save-excursion (skip-chars-backward " \t") (point)) text)
         (goto-char text)
         (skip-chars-forward "^ \t\n" limit))

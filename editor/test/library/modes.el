@@ -27,7 +27,7 @@
 {
     auto shader = R\"(
 void main() {
-    gl(\"x\";
+    gl(\"x\", \"color\";
 }
 )\";
     if (shader) {
@@ -309,12 +309,14 @@ int g() {
          "//! one two three|\n//! four five six\n// seven\n"
          "a;\n/* one two three|\n   four five */\nb;\n"
          "/*\n * one two three|\n * four five\n */\n"
+         "/* one two\n   three| *x */\n"
          ";;; A\n;; one two three| four\n;; five\n(b\n c)\n"
          "a;|\nb;\n")
        (list (filled 'c-mode "a;\n  // one two three| four\n  // five six\n  b;\n")
              (filled 'c-mode "//! one two three| four\n//! five six\n// seven\n")
              (filled 'c-mode "a;\n/* one two three| four five */\nb;\n")
              (filled 'c-mode "/*\n * one two three| four five\n */\n")
+             (filled 'c-mode "/* one two three| *x */\n")
              (let ((default-fill-column 22)) (after-edit ";;; A\n;; one two three| four five\n(b\n c)\n" '(progn (setq fill-column 21) (fill-paragraph)) 'lisp-mode))
              (filled 'c-mode "a;|\nb;\n")))
 (check "comments of scripts are filled, but not commands and the first line"
