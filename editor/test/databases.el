@@ -59,7 +59,7 @@
          (error "file does not exist.") nil)
        (let ((executing-kbd-macro "x"))
          (list (outcome '(ding)) (ding t)
-               ;; Names that lead back to themselves.
+               ;; A circle of names.
                (let ((sound-alist '((a b) (b a)))) (play-sound 'a))
                (play-sound 'unknown)
                (outcome '(play-sound-file "/no/such/file"))

@@ -1,4 +1,4 @@
-;; File names: their parts, their absolute forms, links, and the handlers that take over.
+;; File names: parts, absolute names, links, and handlers.
 
 (defun each (function inputs)
   (mapcar '(lambda (input)

@@ -1,8 +1,8 @@
-;; Files: reading them into buffers, writing, copying and naming them, and what may be known about them.
+;; Reading, writing, copying and renaming files, and their attributes.
 
 (defun visit (name)
   (set-buffer (get-buffer-create (concat "visiting " name)))
-  (setq buffer-undo-list t)             ; such buffers are killed without a question
+  (setq buffer-undo-list t)             ; avoids a question when the buffer is killed
   (insert-file-contents-internal name t))
 
 (defun outcome (form) (condition-case e (eval form) (error e)))
@@ -104,7 +104,7 @@
                           (without-folder buffer-file-name) buffer-saved-size)
                     (progn (insert "x")
                            (list (buffer-modified-p) (verify-visited-file-modtime (current-buffer))))
-                    ;; One second is the file system's, more are somebody's.
+                    ;; A difference of one second may come from the file system.
                     (let ((time (visited-file-modtime)))
                       (mapcar '(lambda (seconds)
                                  (set-visited-file-modtime (cons (car time) (- (cdr time) seconds)))
@@ -195,12 +195,12 @@
           (let ((selective-display t)) (write-region-internal nil nil "f" nil 'quiet))
           (file-text "f"))))
 
-;; They take each piece for a whole text.
+;; These files take each written piece for a whole text.
 (check "a text for a file of the kernel is written by one system call"
        '("other\n" "parts\n")
        (list (in-text "oter"
                (goto-char 3)
-               (insert "h")             ; the gap is there now
+               (insert "h")             ; moves the gap into the text
                (write-region-internal nil nil "/proc/self/comm")
                (file-text "/proc/self/comm"))
              (in-folder
@@ -334,7 +334,7 @@
               (progn (rename-file "c" "d") (delete-file "l") (directory-files "d"))
               (nth 1 (file-attributes "b"))
               (without-folder (outcome '(rename-file "none" "x")))
-              ;; What "b" was is not lost.
+              ;; The error leaves the old file "b" as it is.
               (without-folder (outcome '(add-name-to-file "none" "b" t)))
               (file-text "b")
               (without-folder (outcome '(delete-file "none"))))))
@@ -382,7 +382,7 @@
               (progn (put-file "a/f" "") (without-folder (outcome '(delete-directory "a"))))
               (progn (delete-file "a/f") (delete-directory "a/") (file-exists-p "a")))))
 
-;; ---- What a file is
+;; ---- Attributes
 
 (check "predicates"
        '((t t nil nil t nil) (t nil t t t nil) (t t nil nil t "f") (nil nil nil nil nil "none")
@@ -432,7 +432,7 @@
         (list (file-newer-than-file-p "none" "f") (file-newer-than-file-p "f" "none")
               (file-newer-than-file-p "f" "f"))))
 
-;; ---- The library's part
+;; ---- Functions of the library
 
 (setq load-path (cons (expand-file-name "../library" (car load-path)) load-path))
 (mapcar '(lambda (file) (load file nil t)) '("control" "lists" "files"))

@@ -1,4 +1,4 @@
-;; Running programs and waiting for them, the environment they get, and signals to others.
+;; Running programs, their environment, and signals.
 
 (defun outcome (form) (condition-case e (eval form) (error e)))
 (defun run (program &rest arguments)
@@ -124,7 +124,7 @@
            (prog1 (list active (profiling-active-p) (equal counts (get-profiling-info))
                         (progn (clear-profiling-info) (get-profiling-info))))))) 
 
-;; ---- The library's part
+;; ---- Functions of the library
 
 (setq load-path (cons (expand-file-name "../library" (file-name-directory (nth 3 command-line-args))) load-path))
 (mapcar '(lambda (file) (load file nil t)) '("control" "lists" "messages" "files" "processes"))

@@ -1,4 +1,4 @@
-"""Programs that the editor runs, where a terminal, signals or the place of the editor matter."""
+"""Processes of an editor on a terminal, signals, and the directories of the editor's files."""
 
 import os
 import shutil
@@ -135,7 +135,7 @@ class OnTerminal(FolderTest):
         self.start()
         self.expect("*scratch*")
         self.evaluate('(call-process "sh" nil t t "-c" "echo begun; exec sleep 100")')
-        self.expect("begun\n")  # not what was typed
+        self.expect("begun\n")  # the output, not the typed command
         self.type(keys("C-g"), "Quit")
         self.evaluate('(call-process "sh" nil t t "-c" "trap : INT; echo stubborn; while :; do sleep 1; done")')
         self.expect("begun\nstubborn\n")
@@ -147,10 +147,10 @@ class OnTerminal(FolderTest):
         self.expect("*scratch*")
         self.evaluate("(let ((inhibit-quit t)) (message \"deaf\") (sit-for 0) (while t))")
         self.expect("deaf")
-        # The second interrupt makes it ask; one that comes before the first was taken is lost.
+        # The second interrupt shows the question, unless it arrives before the first one was handled.
         self.terminal.wait_for(
             lambda screen: "Auto-save? (y or n)" in screen.text() or self.terminal.type(keys("C-g")))
-        # A shell would have the terminal now; there is none.
+        # The editor stops itself here. Without a shell, it goes on at once.
         self.type(b"n\n", "Abort (and dump core)? (y or n)")
         self.type(b"n\n", "Continuing...")
 
@@ -181,7 +181,7 @@ class OnTerminal(FolderTest):
             self.terminal.type(keys("C-g"))
             time.sleep(0.05)
         open(path, "w").close()
-        self.expect("\nQuit")  # it takes back what was typed before
+        self.expect("\nQuit")  # quitting discards the keys that were typed before
         self.type(keys("M-: got RET"), "\n\"text")
 
 

@@ -1,4 +1,4 @@
-"""What is left of a text when the editor ends without saving it, and what is not."""
+"""The auto-save files that the editor leaves when it ends, and recovering texts from them."""
 
 import os
 import pwd
@@ -21,7 +21,7 @@ class Recovery(SessionTest):
         self.text = self.write("work/text", "old\n")
 
     def kept(self):
-        """The names of what the editor keeps for later, and beside the text."""
+        """Return the names of all files beside the text and in `auto-save-directory'."""
         lists = self.path("saves")
         return sorted(os.listdir(self.path("work")) + (os.listdir(lists) if os.path.exists(lists) else []))
 
@@ -152,7 +152,7 @@ class Recovery(SessionTest):
             self.type(begin + " Call SPC Anna", "Call Anna")
             self.type(close, "kill anyway?")
             self.type("no RET", "Call Anna")
-        # What a program makes and kills is its own.
+        # Programs can kill the buffers that they have made.
         self.type('M-: (save-excursion (set-buffer (get-buffer-create "new")) (insert-char ?x 300) (kill-buffer nil)) RET',
                   "\nt")
 
@@ -162,7 +162,7 @@ class Recovery(SessionTest):
             self.assertEqual(self.wait_for_end(), 0)
 
         for begin, end, count in (("", leave, 1), ("", self.hang_up, 2),
-                                  ("C-u 0 M-x auto-save-mode RET", self.hang_up, 2)):  # it may hold a secret
+                                  ("C-u 0 M-x auto-save-mode RET", self.hang_up, 2)):  # as for a secret
             self.start()
             self.type(begin)
             self.type("M-: (insert-char ?x 400) RET", "--C401--")  # too few keys for an auto-save
@@ -191,7 +191,7 @@ class Recovery(SessionTest):
         self.assertEqual(self.kept(), ["text"])
 
     def test_a_text_that_has_shrunk_a_lot_gets_another_auto_save_file(self):
-        # Many programs undo by C-z. Within a question, the editor cannot tell of it.
+        # C-z auto-saves before it suspends the editor. While a question is open, there is no message.
         for save, told in ("M-x do-auto-save RET", "has shrunk a lot"), ("C-z", "has shrunk a lot"), ("M-x C-z C-g", ""):
             with self.subTest(save):
                 self.start(self.text)
@@ -207,7 +207,7 @@ class Recovery(SessionTest):
                     os.remove(name)
 
     def test_suspending_auto_saves_and_a_suspended_editor_can_be_killed(self):
-        path = f"{os.path.dirname(program('tessel-tty'))}:{os.environ['PATH']}"  # its name may have blanks
+        path = f"{os.path.dirname(program('tessel-tty'))}:{os.environ['PATH']}"  # the program's directory may contain blanks
         self.terminal = Terminal(["/bin/bash", "--norc", "--noediting", "-i"],
                                  environment=self.environment | {"PS1": "ready> ", "PATH": path})
         self.addCleanup(self.terminal.close)
@@ -222,7 +222,7 @@ class Recovery(SessionTest):
     def test_a_program_that_the_editor_waits_for_ends_with_the_editor(self):
         os.mkdir(self.path("tmp"))
         self.environment["TMPDIR"] = self.path("tmp")
-        # Nobody reads any more what the shell would say about the end of sleep. A pipe holds less than what is written.
+        # The shell's messages would go to a closed pipe. The output is longer than a pipe can hold.
         self.write("program", "exec 2>/dev/null; trap 'echo > ended; exit' HUP\n"
                               "head -c 200000 /dev/zero; echo > begun; while :; do sleep 0.1; done")
         self.start(self.text)
@@ -256,7 +256,7 @@ class Recovery(SessionTest):
             os.chown(other, 12345, 12345)
         form = "(progn (princ (own-auto-save-directory)) (princ lock-directory))"
         own = pwd.getpwuid(os.getuid()).pw_dir
-        for home in other, "/dev/null":  # as some accounts of services have it
+        for home in other, "/dev/null":  # the home directory of some service accounts
             output = subprocess.check_output([program("tessel-tty"), "-batch", "-eval", form], text=True,
                                              env={"HOME": home})
             self.assertEqual(output, f"{own}/.tessel-saves/{own}/.tessel-locks/\n")

@@ -1,4 +1,4 @@
-"""What a failing write leaves behind, and what an editor that is killed."""
+"""The files after failed, interrupted and simultaneous writes."""
 
 import fcntl
 import os
@@ -18,7 +18,7 @@ class FailingWrite(FolderTest):
         """Evaluate FORM where no file can be larger than 8192 bytes."""
         script = self.write("test.el", "(setq purify-flag nil)\n" + form)
         limit = lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (8192, 8192))
-        # Python ignores the signal about the limit, and so does the child.
+        # Python ignores SIGXFSZ, and so does the child.
         return subprocess.run([program("tquill"), "-batch", "-l", script], cwd=self.folder,
                               preexec_fn=limit, restore_signals=False, capture_output=True, timeout=PATIENCE)
 
@@ -111,7 +111,7 @@ class SideBySide(FolderTest):
                                env=os.environ | {"HOME": self.folder}, capture_output=True, timeout=PATIENCE, check=True)
                 if mode == "ab":
                     log.write(b"more\n")
-                else:  # a reader, such as a shell with its script, keeps the old text
+                else:  # programs that read the file, such as a shell, keep the old text
                     self.assertEqual(log.read(), b"log\n")
             with open(self.path("log"), "rb") as file:
                 self.assertEqual(file.read(), seen)
@@ -129,7 +129,7 @@ class SideBySide(FolderTest):
 
     @needs_namespaces
     def test_locks_work_between_containers(self):
-        # There, each of them is process 1.
+        # In a container, each editor is process 1.
         change = [*UNSHARE, program("tessel-tty"), "-batch", "-eval"]
         form = '(progn (find-file "text") (insert "x") (external-debugging-output "begun\n") {})'
         settings = {"cwd": self.folder, "env": os.environ | {"HOME": self.folder}, "stderr": subprocess.PIPE}
@@ -144,7 +144,7 @@ class SideBySide(FolderTest):
 
 class FilesOfOtherProcesses(FolderTest):
     def test_files_of_other_processes_are_saved_through_proc(self):
-        # As below /proc/PID/root, what the link says is no name for the file here.
+        # The target of such a link is not a valid name here.
         with open(self.write("text", "text\n"), "rb") as file:
             os.unlink(file.name)
             name = f"/proc/{os.getpid()}/fd/{file.fileno()}"

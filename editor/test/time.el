@@ -1,4 +1,4 @@
-;; The clock and its conversions, users and the machine.
+;; Times, and the names of users and of the machine.
 
 (set-time-zone-rule "UTC0")
 

@@ -1,4 +1,4 @@
-// What reaches the disk when, as these stand in for the functions of the system.
+// Replacing files. The functions below replace those of the C library and record the calls.
 
 #include "system/output_file.hpp"
 
@@ -13,11 +13,11 @@
 #include <unistd.h>
 
 static std::string steps;
-static bool names_are_kept; // no file gets the name of another
-static bool modes_are_kept; // no file gets the permissions of another
+static bool names_are_kept; // renaming to an existing name fails
+static bool modes_are_kept; // changing permissions fails
 static std::function<void()> on_removal;
 
-// As where all may put files, and others have some.
+// O_CREAT fails for existing files, as for those of other users in /tmp.
 int open(const char* path, int flags, ...)
 {
     va_list rest;

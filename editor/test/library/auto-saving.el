@@ -1,4 +1,4 @@
-;; Auto-save files from the view of those who need them after a crash.
+;; Auto-save files, and recovering texts from them.
 
 (defun yes-or-no-p (question) (push question questions) answer)
 (defvar questions nil)
@@ -40,7 +40,7 @@
         (insert "new ")
         (put-file "#f#" "other\n")
         (do-auto-save t)
-        (set-buffer-modified-p nil)     ; as when all is undone
+        (set-buffer-modified-p nil)     ; as after undoing all changes
         (goto-char (point-max))
         (insert "er")
         (do-auto-save t)
@@ -84,11 +84,11 @@
        (after-crash
         (find-file "f")
         (let ((read-file-name (symbol-function 'read-file-name)))
-          (fset 'read-file-name (lambda (prompt directory default) default)) ; an empty answer
+          (fset 'read-file-name (lambda (prompt directory default) default)) ; as for an empty answer
           (unwind-protect (call-interactively 'recover-file)
             (fset 'read-file-name read-file-name)))
         (list (buffer-string) (buffer-modified-p) (short buffer-auto-save-file-name)
-              (own-list)                ; other editors know it by that
+              (own-list)                ; by this, other editors know that the file is in use
               (progn (save-buffer) (mapcar 'file-exists-p (list "#f#" auto-save-list-file-name)))
               (file-text "f"))))
 
@@ -281,7 +281,7 @@
         (find-file "link")
         (insert "new ")
         (rename-file "disk" "away")
-        (make-symbolic-link "disk" "disk") ; leads nowhere
+        (make-symbolic-link "disk" "disk") ; a link to itself
         (do-auto-save t)
         (file-text buffer-auto-save-file-name)))
 
@@ -356,7 +356,7 @@
         (list (progn (find-file "f") (auto-save-mode -1) (write-file "g") buffer-auto-save-file-name)
               (progn (switch-to-buffer "new") (write-file "h") (short buffer-auto-save-file-name)))))
 
-(if (/= (user-uid) 0)                   ; who may write everywhere
+(if (/= (user-uid) 0)                   ; root can write everywhere
     (check "without write access to the file's directory, `auto-save-directory' is used"
            '(t "new")
            (after-crash

@@ -17,7 +17,7 @@
                     '(setq default-directory folder)))))
 
 (defun yes-or-no-p (question)
-  "Note QUESTION, and give the answer that is next in `answers': a value, or what is done before one says yes."
+  "Note QUESTION, and return the next element of `answers'. A list is evaluated first, and means yes."
   (push question questions)
   (let ((answer (pop answers)))
     (if (consp answer) (eval answer))
@@ -145,7 +145,7 @@
                    (type "new")
                    (unless (eq answer 'unmoved) (make-symbolic-link "two" "link" t))
                    (setq answers (list answer))
-                   (let* ((lock-directory folder) (superlock-file (concat folder "superlock")) ; which asks as well
+                   (let* ((lock-directory folder) (superlock-file (concat folder "superlock")) ; locking may ask, too
                           (result (outcome '(progn (save-buffer) nil))))
                      (append (list (file-text (concat folder "one")) (file-text (concat folder "two")) questions)
                              (if result (list result)
@@ -170,7 +170,7 @@
                                            (set-buffer-modified-p nil)
                                            (kill-buffer (current-buffer))
                                            (find-file "g")))
-                 ;; Here, the question comes late: others write while the hooks run.
+                 ;; Others write the file while the hooks run, so the question comes after them.
                  ((let ((write-file-hooks '((lambda () (put-file "f" "theirs, too") nil))))
                     (put-file "g" "other")
                     (revert-buffer t t)
@@ -209,7 +209,7 @@
 
 (check "private files in directories for temporary files get no backup, unless others have changed them"
        '(nil t t t t)
-       (mapcar (lambda (place)          ; the modes of the file and its folder, and whose text is lost
+       (mapcar (lambda (place)          ; the modes of the file and its directory, and who has written it
                  (in-visited-file "mine"
                    (put-file "g" "old")
                    (set-file-modes "g" (car place))
@@ -278,7 +278,7 @@
 
 (check "saving adds a final newline unless the file had none"
        '("text\n!\n" "!\n" "text!" "text\n!\n")
-       (mapcar (lambda (texts)          ; what f holds, and what is saved before the end is written
+       (mapcar (lambda (texts)          ; the old text of f, and texts that are added and saved
                  (in-visited-file (car texts)
                    (let ((require-final-newline 'keep))
                      (dolist (text (append (cdr texts) '("!")))
@@ -287,7 +287,7 @@
                    (file-text (concat folder "f"))))
                '(("text\n") ("") ("text") ("text" "\n"))))
 
-;; MARK stands before a text that is decoded; once there is none to decode, that fails.
+;; A file in this format begins with MARK. Decoding can be made to fail.
 (setq decoding-fails nil
       marked-format '(marked "MARK\n" (lambda (start end) (if decoding-fails (error "No")) (delete-region start (+ start 5)))
                              (lambda (start end) (list (cons (min start end) "MARK\n")))))
@@ -383,13 +383,13 @@
        '("Not saved; C-x C-w saves the text under another name" "oldnew" "theirs")
        (in-visited-file "old"
          (type "new")
-         (find-file "g")                ; comes first
+         (find-file "g")                ; is saved first
          (type "new")
          (put-file "g" "theirs")
          (cons (outcome '(save-some-buffers t))
                (mapcar (lambda (name) (file-text (concat folder name))) '("f" "g")))))
 
-(if (/= (user-uid) 0)                   ; who may write everything
+(if (/= (user-uid) 0)                   ; root can write every file
     (check "saving a write-protected file needs a confirmation and keeps its permissions"
            '(("old" "-r--r--r--" nil 1) ("oldnew" "-r--r--r--" "old" 1))
            (mapcar (lambda (answer)
@@ -406,7 +406,7 @@
 (defun failing-mode () (interactive) (error "No"))
 (setq text-mode-hook nil)
 
-;; An expression that looked at all of it at once would take hours.
+;; Matching a regular expression with the whole line could take hours.
 (setq long-line (mapconcat (lambda (part) (mapconcat 'identity (make-list 5000 part) "")) '("-*-!" " mode:a;" "x") ""))
 
 (check "the mode comes from the first line or from the file's name"
@@ -421,7 +421,7 @@
                (mapcar (lambda (line) (funcall mode "f.txt" line))
                        (list "" "-*- normal -*-" "-*- auto-save -*-" "-*- debugger -*-" "-*- lisp-interaction -*-" long-line))
                (let ((auto-mode-alist '(("txt" . failing-mode)))) (funcall mode "f.txt" ""))
-               ;; A mistake in the init file does not keep files shut.
+               ;; Errors in hooks do not prevent visiting.
                (let ((text-mode-hook 'no-such-function) (find-file-hooks '(nor-this)))
                  (funcall mode "f.txt" ""))
                (funcall mode ".tessel" ""))))

@@ -1,4 +1,4 @@
-;; Commands of the shell that work on text.
+;; Shell commands on a region.
 
 (check "the output of a command replaces its input, wherever point is"
        '("a\nb\nrest|" "a\nb\n|rest" "|0:a\nb\nrest")
