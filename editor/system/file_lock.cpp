@@ -4,7 +4,6 @@
 // editor. The superlock is one more file, which exists while an editor takes over or removes a lock.
 
 #include "core/allocate.hpp"
-#include "core/dynarr.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"
 #include "core/quit.hpp"
@@ -43,53 +42,6 @@ static bool locking_is_on()
 }
 
 // ---- Whether the owner of a lock is running
-
-// Editors in different containers may share the lock directory and have the same process id, and cannot see each
-// other's processes. So each editor also holds a kernel lock on one byte of the directory for each of its lock
-// files. The offset of the byte is made from the lock file's inode and the process id.
-
-static struct flock byte_of_lock(const struct stat& file, int process, short type)
-{
-    constexpr int process_bits = 22;
-    struct flock byte = {};
-    byte.l_type = type;
-    byte.l_whence = SEEK_SET;
-    byte.l_start = (int64_t(file.st_ino) << process_bits | process) & INT64_MAX;
-    byte.l_len = 1;
-    return byte;
-}
-
-// Returns a descriptor of the lock directory, or -1. It stays open: closing it would release the kernel locks.
-static int open_lock_directory()
-{
-    static constinit Dynarr<int> opened{};
-    const char* name = name_text(lock_directory);
-    struct stat wanted, known;
-    if (os_stat(name, &wanted) != 0)
-        return -1;
-    for (int descriptor : opened)
-        if (fstat(descriptor, &known) == 0 && known.st_dev == wanted.st_dev &&
-            known.st_ino == wanted.st_ino)
-            return descriptor;
-    int descriptor = os_open(name, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (descriptor >= 0)
-        opened.append(descriptor);
-    return descriptor;
-}
-
-// TYPE is F_RDLCK if this process owns the lock FILE, and F_UNLCK when it releases it. On file systems without
-// kernel locks, only the process id counts.
-static void set_kernel_lock(const struct stat& file, short type)
-{
-    struct flock byte = byte_of_lock(file, getpid(), type);
-    fcntl(open_lock_directory(), F_OFD_SETLK, &byte);
-}
-
-static bool another_editor_has_kernel_lock(const struct stat& file, int process)
-{
-    struct flock byte = byte_of_lock(file, process, F_WRLCK);
-    return fcntl(open_lock_directory(), F_OFD_GETLK, &byte) == 0 && byte.l_type != F_UNLCK;
-}
 
 // The fields of /proc/PROCESS/stat after the program's name, which may contain anything.
 static string process_status(int process)
@@ -155,39 +107,7 @@ static bool write_shared_file(const char* path, int flags, const string& text)
 
 static bool write_lock_file(const string& path, int flags)
 {
-    struct stat file;
-    if (!write_shared_file(path.c_str(), flags, std::to_string(getpid()) + ' '))
-        return false;
-    if (lstat(path.c_str(), &file) == 0)
-        set_kernel_lock(file, F_RDLCK);
-    return true;
-}
-
-static void remove_own_lock_file(const string& path)
-{
-    struct stat file;
-    bool exists = lstat(path.c_str(), &file) == 0;
-    unlink(path.c_str());
-    if (exists)
-        set_kernel_lock(file, F_UNLCK);
-}
-
-// The file gets its name only when it is complete: other editors remove empty ones as damaged. PLACE is link,
-// or rename to replace the lock of another editor.
-static bool create_lock_file(const string& path, int (*place)(const char* from, const char* to))
-{
-    string draft = path.substr(0, path.rfind('/') + 1) + "new-" + random_name_end();
-    if (!write_lock_file(draft, O_CREAT | O_EXCL))
-        return false;
-    if (place(draft.c_str(), path.c_str()) == 0) {
-        unlink(draft.c_str());
-        return true;
-    }
-    int reason = errno;
-    remove_own_lock_file(draft);
-    errno = reason;
-    bool has_links = reason == EEXIST || reason == ENOENT;
-    return !has_links && write_lock_file(path, O_CREAT | O_EXCL);
+    return write_shared_file(path.c_str(), flags, std::to_string(getpid()) + ' ');
 }
 
 enum class lock_owner { none, this_editor, another, unknown };
@@ -205,12 +125,8 @@ static lock_owner read_lock_owner(const string& path)
         std::from_chars(text, text + size, process);
     if (process <= 0)
         return lock_owner::unknown;
-    if (another_editor_has_kernel_lock(status, process))
-        return lock_owner::another;
-    if (process == getpid()) {
-        set_kernel_lock(status, F_RDLCK); // an earlier process with this id may have left the file
+    if (process == getpid())
         return lock_owner::this_editor;
-    }
     return may_have_written(process, status) ? lock_owner::another : lock_owner::unknown;
 }
 
@@ -224,7 +140,7 @@ static lock_owner live_lock_owner(const string& path)
 // False: another editor has the lock. True: this editor has it now, or it cannot be created.
 static bool try_claim_lock(const string& path)
 {
-    while (!create_lock_file(path, link)) {
+    while (!write_lock_file(path, O_CREAT | O_EXCL)) {
         if (errno == ENOENT && mkdir(name_text(lock_directory), 0700) == 0)
             continue; // the first lock of this user
         if (errno != EEXIST)
@@ -340,9 +256,7 @@ static void take_lock(Lisp_Object file, bool (*claim)(const string& path))
         return;
     check_string(superlock_file);
     take_superlock(path);
-    // In directories where others' files cannot be replaced, they can still be written.
-    if (!create_lock_file(path, std::rename))
-        write_lock_file(path, 0);
+    write_lock_file(path, 0);
     release_superlock();
 }
 
@@ -367,7 +281,7 @@ void release_file_lock(Lisp_Object file)
         return;
     take_superlock(path);
     if (read_lock_owner(path) == lock_owner::this_editor)
-        remove_own_lock_file(path);
+        unlink(path.c_str());
     release_superlock();
 }
 

@@ -127,20 +127,6 @@ class SideBySide(FolderTest):
         with open(self.path("text"), "rb") as file:
             self.assertEqual(file.read(), b"new\nold\n")
 
-    @needs_namespaces
-    def test_locks_work_between_containers(self):
-        # In a container, each editor is process 1.
-        change = [*UNSHARE, program("tessel-tty"), "-batch", "-eval"]
-        form = '(progn (find-file "text") (insert "x") (external-debugging-output "begun\n") {})'
-        settings = {"cwd": self.folder, "env": os.environ | {"HOME": self.folder}, "stderr": subprocess.PIPE}
-        wait = f'(call-process "sleep" nil nil nil "{PATIENCE}")'
-        with subprocess.Popen([*change, form.format(wait)], **settings) as first:
-            wait_until(lambda: b"begun" in first.stderr.readline())
-            second = subprocess.run([*change, form.format("")], **settings, check=False)
-            first.kill()
-        self.assertIn(b"File is locked", second.stderr)
-        wait_until(lambda: subprocess.run([*change, form.format("")], **settings, check=False).returncode == 0)
-
 
 class FilesOfOtherProcesses(FolderTest):
     def test_files_of_other_processes_are_saved_through_proc(self):
