@@ -16,23 +16,6 @@
 
 static constexpr char mount_table[] = "/proc/self/mountinfo";
 
-// The mount options can give the device number if the file system doesn't answer.
-static bool device_from_options(const std::string& options, mount_record& record)
-{
-    const std::size_t place = options.find("dev=");
-    if (place == std::string::npos)
-        return false;
-    const char* text = options.c_str() + place;
-    const char* end = x2dev(text + 4, record.device);
-    if (!end)
-        return false;
-    record.mode = S_IFDIR | 0777;
-    if (!Fwarn)
-        std::fprintf(stderr, "      assuming \"%.*s\" from %s\n", static_cast<int>(end - text),
-                     text, mount_table);
-    return true;
-}
-
 static void enter_mount(const mount_point& mount)
 {
     const std::optional<std::string> directory = Readlink(mount.directory);
@@ -50,12 +33,14 @@ static void enter_mount(const mount_point& mount)
         record.mode = status.st_mode;
     } else {
         warn("WARNING: can't stat() %s file system %s\n", mount.type.c_str(), directory->c_str());
+        // The mount table has the device number, even if the file system doesn't answer.
+        record.device = mount.device;
+        record.mode = S_IFDIR | 0777;
         if (!Fwarn)
-            std::fprintf(stderr, "      Output information may be incomplete.\n");
-        char device[16];
-        std::snprintf(device, sizeof device, "dev=%x", mount.device);
-        if (!device_from_options(device, record))
-            return;
+            std::fprintf(stderr,
+                         "      Output information may be incomplete.\n"
+                         "      assuming \"dev=%x\" from %s\n",
+                         mount.device, mount_table);
     }
     Mtab.push_back(std::move(record));
 }
