@@ -8,15 +8,19 @@ import tempfile
 
 from collection import PATIENCE, program
 
-# A module of the link kit is a file in mdevice.d. The file "calls" records every call.
+# A module of the link kit is a file in mdevice.d. The file "calls" records every call. The scripts
+# start few other programs, because each takes long on a busy machine.
 COMMANDS = {
     "etc/conf/bin/idinstall": """
+copy() { while IFS= read -r line; do printf '%s\\n' "$line"; done <"$1" >"$IIROOT/etc/conf/$2/$module"; }
 for module; do :; done
 case "$*" in
 *" -d "*) rm -f "$IIROOT/etc/conf/mdevice.d/$module" "$IIROOT/etc/conf/mod.d/$module" ;;
-*) grep -q "^$module.*	Y	" System || { echo "$module is not switched on"; exit 3; }
-   cp Master "$IIROOT/etc/conf/mdevice.d/$module"; : > "$IIROOT/etc/conf/mod.d/$module"
-   cp System "$IIROOT/etc/conf/.sdevice.d/$module"; cp System "$IIROOT/etc/conf/sdevice.d/$module" ;;
+*) state=off
+   while IFS= read -r line; do case $line in "$module	Y	"*) state=on ;; esac; done <System
+   [ $state = on ] || { echo "$module is not switched on"; exit 3; }
+   copy Master mdevice.d; : > "$IIROOT/etc/conf/mod.d/$module"
+   copy System .sdevice.d; copy System sdevice.d ;;
 esac""",
     "etc/conf/bin/idcheck": 'test ! -e "$IIROOT/etc/conf/mdevice.d/$2"',
     "etc/conf/bin/idbuild": "",
@@ -89,6 +93,17 @@ def driver_object(version):
 
 OBJECT = driver_object("1.2.3")
 
+INSTALL_ISA = "idinstall 0 0 0 1 IRQ=2 IOADDR=320-33F MEDIA=1 MEDIA_=Glass"
+SUCCESS = "NOERROR  { {STATUS {success}}  "
+
+# A daemon that an outside command leaves: it keeps the command's output open.
+DAEMON = 'while [ -e "$__BOARDSET_ROOT" ]; do sleep 0.1; done 2>/dev/null &'
+
+# Copies of the programs, because other users may have no access to the build folder.
+PROGRAMS = tempfile.TemporaryDirectory()
+for name in "boardset", "boardset-link-kit":
+    shutil.copy(program(name), PROGRAMS.name)
+
 # Runs a command as root.
 SUPERUSER = () if os.geteuid() == 0 else ("unshare", "-r")
 
@@ -106,6 +121,8 @@ class Machine:
         for path, text in COMMANDS.items():
             name = os.path.basename(path)
             self.write(path, f'#!/bin/sh\necho "{name} $*" >> "$IIROOT/calls"\n{text}\n', 0o755)
+        for name in os.listdir(PROGRAMS.name):
+            os.link(os.path.join(PROGRAMS.name, name), self.path(name))
         self.add_pci_board("0000:00:01.0", 0x80867000, 0x060100)  # the bridge to the ISA bus
 
     def __enter__(self):
@@ -174,14 +191,9 @@ class Machine:
 
     def run_as_user(self, *arguments, commands=(), environment=None, wrapper=(), **options):
         """Run boardset to its end with lines of commands."""
-        # Other users may have no access to the build folder.
-        boardset = self.path("boardset")
-        if not os.path.exists(boardset):
-            shutil.copy(program("boardset-link-kit"), self.root)
-            shutil.copy(program("boardset"), boardset)
         variables = {**os.environ, "TERM": "vt100", "__BOARDSET_ROOT": self.root,
                      **(environment or {})}
-        return subprocess.run([*wrapper, boardset, *arguments], capture_output=True,
+        return subprocess.run([*wrapper, self.path("boardset"), *arguments], capture_output=True,
                               input="".join(line + "\n" for line in commands), env=variables,
                               timeout=PATIENCE, text=True, **options)
 
@@ -224,3 +236,21 @@ def rows(reply):
     assert reply.startswith("NOERROR "), reply
     fields = [[field.split(" ", 1) for field in elements(row)] for row in elements(reply)]
     return [{name: elements(value)[0] for name, value in row} for row in fields]
+
+
+def machine_with_drivers():
+    machine = Machine()
+    machine.add_modules()
+    machine.add_driver("e3B", ISA_FILE)
+    machine.add_driver("p100", PCI_FILE)
+    machine.add_pci_board("0000:00:03.0", 0x80861229, 0x020000)
+    return machine
+
+
+def drivers_by_key(machine):
+    return {row["KEY"]: row["MODNAME"] for row in rows(machine.ask("resmgr")[0])}
+
+
+def linkset_files(machine, element):
+    return [folder for folder in ("info", "init", "remove", "list", "reconf")
+            if os.path.exists(machine.path(f"usr/lib/linkset/{folder}/{element}"))]

@@ -69,16 +69,18 @@ class RejectedFiles(unittest.TestCase):
              ["couldn't convert 'new' as a base 10 number in variable INT"]),
         ]
         with Machine() as machine:
-            for change, reason, messages in cases:
+            paths = [machine.add_driver(f"driver{number}", changed(ISA_FILE, change))
+                     for number, (change, _, _) in enumerate(cases)]
+            rejects, count = machine.ask("showrejects", "count")
+            self.assertEqual(count, "NOERROR  { {BCFGCOUNT {0}} } ")
+            reasons = {row["PATHNAME"]: row["REASON"] for row in rows(rejects)}
+            for path, (change, reason, messages) in zip(paths, cases):
                 with self.subTest(change):
-                    path = machine.add_driver("e3B", changed(ISA_FILE, change))
+                    self.assertIn(reason, reasons[path])
                     result = machine.run("-f", path)
                     self.assertEqual(result.returncode, 1)
                     for message in messages:
                         self.assertIn(message, result.stderr)
-                    reply, = machine.ask("showrejects")
-                    self.assertIn(reason, rows(reply)[0]["REASON"])
-                    self.assertEqual(machine.ask("count")[0], "NOERROR  { {BCFGCOUNT {0}} } ")
 
     def test_a_file_needs_its_driver_object(self):
         with Machine() as machine:
@@ -151,12 +153,13 @@ class AcceptedFiles(unittest.TestCase):
     def test_letters_have_the_same_case_in_every_locale(self):
         with Machine() as machine:
             machine.add_driver("e3B", changed(ISA_FILE, ("BUS=ISA", "BUS=isa")))
-            locale = machine.path("tr_TR.UTF-8")
-            if subprocess.run(["localedef", "-i", "tr_TR", "-f", "UTF-8", locale],
+            # Its capital i has a dot. Locales with UTF-8 take much longer to make.
+            locale = "tr_TR.ISO-8859-9"
+            if subprocess.run(["localedef", "-i", "tr_TR", "-f", "ISO-8859-9", machine.path(locale)],
                               capture_output=True).returncode:
                 self.skipTest("no Turkish locale can be made")
             result = machine.run(commands=["VERSION", "showbus 0", "showalltopologies wan"],
-                                 LOCPATH=machine.root, LC_ALL="tr_TR.UTF-8")
+                                 LOCPATH=machine.root, LC_ALL=locale)
         self.assertEqual(result.stdout.split()[-1], "ISA")
         self.assertIn("e3B.bcfg", result.stdout)
 
