@@ -42,7 +42,7 @@ extern const reason_word reason_words[19];
 // For example "syntax bad_number ".
 std::string words_of(unsigned reasons);
 
-// The board-configuration file being loaded, and the reasons against it so far.
+// The board-configuration file being loaded, and the reasons so far to reject it.
 inline std::string file_being_loaded;
 inline unsigned bcfghaserrors = 0;
 

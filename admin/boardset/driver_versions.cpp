@@ -77,7 +77,7 @@ public:
         return nullptr;
     }
 
-    // Returns 1 with the symbol's text, 0 if there is no such symbol, -1 if it is no static array.
+    // Returns 1 with the symbol's text, 0 if there is no symbol, -1 if it is not a static array.
     int find_symbol_text(const std::string& name, Elf_Scn* symbols, Elf_Scn* strings,
                          std::string& text)
     {

@@ -389,7 +389,8 @@ static void clean_up(const installation& install)
         remove_linkset_files(install.interface);
 }
 
-// Makes boot-time checks that outside commands start ignore the unfinished records.
+// Outside commands may run the check at system start, which would stumble over unfinished records.
+// This variable turns it off.
 class no_boot_check {
 public:
     no_boot_check() { setenv("__BOARDSET_NOPOLICEMAN", "1", 1); }
@@ -413,7 +414,7 @@ int idinstall(const word_list& arguments)
     if (is_good) {
         const bool is_silent =
             !FindStringListText(arguments, "__CHARM=").value_or("").starts_with('0');
-        // A pending error would replace the reply of a success.
+        // A pending error would replace the reply.
         is_good = !mdi_printcfg(is_silent ? 0 : 1) && carry_out(install) && !OpGotError;
         mdi_printcfg(1);
     }

@@ -4,6 +4,5 @@
 
 #include "values.hpp"
 
-// The arguments are the index of the board's file, 0, 1 if the board replaces a failing one or else
-// 0, 1 for LAN or 2 for WAN, and the board's settings as NAME=value.
+// The command's help explains the arguments.
 int idinstall(const word_list& arguments);

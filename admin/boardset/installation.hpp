@@ -33,7 +33,7 @@ struct installation {
     int key = -1;        // of the board; -1 until it is recorded, if the firmware did not find it
     int backup_key = -1; // -1: nothing is recorded
     int net = -1;        // number of the "net" instance of an MDI driver
-    int boards = 0;      // number of the driver's boards before
+    int boards = 0;      // how many boards the driver already has
     int number = 0;      // the board's number within its driver
     int failover = 0, lanwan = 0;
 

@@ -49,7 +49,7 @@ static bool set_request(int key, const std::string& name, const std::string& val
     return !status;
 }
 
-// Reads a value from the driver, and whether another board uses it.
+// Reads a value that the verify routine has found, and checks whether another board uses it.
 static found_value read_answer(const verified_driver& driver, int key, const char* parameter,
                                int slot, const char* name)
 {
@@ -267,7 +267,7 @@ static bool read_driver(int index, verified_driver& driver)
     return custom.has_value();
 }
 
-// Whether a verify routine could do anything.
+// Whether a verify routine can look for boards of this file.
 static bool is_verifiable(int index)
 {
     if (StringListNumWords(index, PORT) <= 0) {

@@ -14,5 +14,5 @@ int sysdat();
 // board works without it.
 void patch_kernel_variable(const std::string& symbol, int value);
 
-// Parses such a value. Gives a notice if it is not a number.
+// Parses the value of such a parameter. Gives a notice if it is not a number.
 std::optional<int> patch_number(const std::string& text);

@@ -192,7 +192,7 @@ struct bus_printer {
 static constexpr bus_printer printers[] = {
     {PCI, ca_print_pci}, {EISA, ca_print_eisa}, {MCA, ca_print_mca}};
 
-// Returns 1 if the key was printed, 0 if it is on no such bus or has no data, -1 on failure.
+// Returns 1 if the key was printed, 0 if its board is on another bus or has no data, -1 on failure.
 static int print_key(int key, bool is_long, const bus_printer& printer)
 {
     std::string bus, number;

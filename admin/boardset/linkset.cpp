@@ -273,7 +273,7 @@ static bool link_program()
 {
     const std::string link = at(program_link);
     std::error_code problem;
-    if (fs::exists(link, problem)) // and its target exists too
+    if (fs::exists(link, problem)) // follows the link
         return true;
     std::string program = fs::read_symlink("/proc/self/exe", problem);
     constexpr std::string_view mark = " (deleted)"; // an upgrade may have replaced the program

@@ -1,5 +1,8 @@
 // boardset configures network boards: it reads the drivers' board-configuration files, and answers
 // commands from users and from a graphical front end.
+//
+// The resource manager (resmgr) has a numbered key for each board. The link kit has the files from
+// which the kernel and its modules are built. A board's element is its interface, such as net0.
 
 #include "board_files.hpp"
 #include "boot_check.hpp"
@@ -19,7 +22,7 @@
 // Errors that were not reported yet make the program fail.
 static void report_pending_errors()
 {
-    // A reader that has gone needs no more output, but a full disk has lost some.
+    // Ignore a reader that has closed the pipe, but report a full disk.
     if (std::fflush(stdout) != 0 ? errno != EPIPE : std::ferror(stdout))
         failed("can't write all of the output");
     if (!OpGotError)
@@ -63,7 +66,7 @@ static int check_single_file()
     if (bcfgfileindex == 0)
         return 1;
     Pstdout("boardset: no errors found in %s\n", single_file.c_str());
-    ClearError(); // errors in other files don't count
+    ClearError(); // of other files, such as a missing Master file
     return 0;
 }
 

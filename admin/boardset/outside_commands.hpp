@@ -21,8 +21,8 @@ int docmd(const std::string& command);
 // the script installed beside this program runs instead.
 std::string kernel_command(const std::string& name, std::vector<std::string> words);
 
-// Runs idcheck for a module: "-p" returns bits of 0x7, "-y" returns 1 if the module is in the link
-// kit, else 0. Returns -1 if the command can't run.
+// Runs idcheck for a module. If the module is in the link kit, "-y" returns 1, and "-p" any of the
+// bits 0x7. Returns -1 if the command can't run.
 int idcheck(const char* option, const std::string& module);
 
 // Runs "/etc/conf/bin/idconfupdate -f". Returns false, with an error, if it fails.
@@ -31,7 +31,7 @@ bool update_configuration(const char* operation, const char* suffix = "");
 // Quotes a word for the shell.
 std::string shell_quoted(const std::string& word);
 
-// Returns -1, with an error, without all privileges to change the kernel configuration.
+// Returns 0 if this process may change the kernel configuration, or -1 with an error.
 int ensureprivs();
 
 // The auths command.

@@ -4,5 +4,5 @@
 
 #include <string>
 
-// Runs all statements of a file. Reports each error as one of the file, and continues.
+// Executes the statements of a file. Continues after errors, which make the file be rejected.
 void parse_bcfg(const std::string& file_text);

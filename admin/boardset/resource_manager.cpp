@@ -196,7 +196,7 @@ int resput(const std::string& key, const std::string& assignments)
     return 0;
 }
 
-// No value contains this character, so none is split.
+// Values never contain this character, so they are not split.
 static constexpr char no_delimiter = '\1';
 
 int put_value(int key, const std::string& parameter, const std::string& value)

@@ -11,7 +11,7 @@
 // Waits up to RMtimeout seconds for other processes.
 int OpenResmgr(int mode);
 
-// Keeps the database open while the object exists, unless the caller has it open already. All
+// Keeps the database open while the object exists. Inside another session, uses that one. All
 // changes take effect together at the end. Outside commands may need the database: run none while
 // it is open for writing.
 class resmgr_session {

@@ -185,7 +185,8 @@ static void replace_all(std::string& text, const std::string& old, const std::st
         text.replace(at, old.size(), fresh);
 }
 
-// In the package's files, the name of the instance replaces XXXX, and in upper case YYYY.
+// Replaces XXXX in the package's files with the name of the instance, and YYYY with that name in
+// upper case.
 bool add_net_instance(int number, word_list& modules)
 {
     const std::string module = "net" + std::to_string(number);

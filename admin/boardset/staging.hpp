@@ -22,7 +22,7 @@ public:
 // package without such a file, pass its folder with a slash at the end.
 bool copy_package(const std::string& file, const std::string& target);
 
-// Reads the first entry of a System file. Returns 0, 1 without an entry, -1 without the file.
+// Reads the first entry of a System file. Returns 1 if it has none, -1 if there is no file.
 int ReadSystemFile(system_entry& entry, const std::string& path);
 
 // Enables the first entry of the file System in a directory.

@@ -69,7 +69,7 @@ std::optional<std::string> StringListLineX(int index, int slot, int x)
     return join({start, std::find(start, value.end(), newline)});
 }
 
-// Quoted text is not split into words, so the word after a quote is not counted.
+// A quote joins the words around it, so the word after it is not counted.
 int StringListNumWords(int index, int slot)
 {
     const word_list& value = bcfgfiles[index].values[slot];

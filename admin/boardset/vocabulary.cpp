@@ -65,7 +65,7 @@ constexpr variable variables[MAX_BCFG_VARIABLES] = {
     {"WRITEFW", WRITEFW, "1", DRIVER, boolean},
 };
 
-// A missing row would leave an empty last one.
+// Checks that no row is missing.
 static_assert(variables[MAX_BCFG_VARIABLES - 1].name);
 
 bool variable::is_in_version(int version) const

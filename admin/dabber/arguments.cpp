@@ -44,7 +44,7 @@ bool parse_address_arg(std::string_view argument, patch_request& request)
     return true;
 }
 
-// The first word of a group sets the size of all.
+// All words of a group must have the size of the first one.
 bool parse_hex_word(const char* argument, size_t& word_size, std::vector<std::string>& words)
 {
     if (argument == nullptr)

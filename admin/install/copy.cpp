@@ -157,7 +157,7 @@ public:
     open_file file;
 };
 
-// The user's choice, unless this user can't write to it.
+// TMPDIR, unless this user can't write there.
 std::string temporary_folder()
 {
     const char* chosen = std::getenv("TMPDIR");

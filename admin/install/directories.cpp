@@ -142,7 +142,7 @@ int create_directory_path(const std::string& path, mode_t mode, uid_t owner, gid
         result |= own(chain.back(), owner, group);
         result |= set_mode(chain.back(), mode);
     }
-    // Innermost first: the mode of a parent may close it.
+    // Innermost first, because the mode of a parent may forbid access.
     for (; mode_later && !chain.empty(); chain.pop_back())
         if (chain.back().is_new)
             result |= set_mode(chain.back(), mode);

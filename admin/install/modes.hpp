@@ -10,7 +10,7 @@
 struct mode_step {
     char operation;   // '=', '+' or '-'
     bool conditional; // "X": execute bits only for directories or where one is set already
-    bool copy;        // value is the class whose bits are copied to all affected ones
+    bool copy;        // the permissions of the class in value are copied to the affected ones
     mode_t affected;
     mode_t value;
 };

@@ -195,7 +195,8 @@ bool open_for_reading(const char* path, stream& file, struct stat& status)
     return file != nullptr;
 }
 
-// Only a cache file, an empty file or a missing one: users name /dev/null to have no cache.
+// Whether path is a cache file, an empty file or missing. Others must stay: users name /dev/null to
+// have no cache.
 bool may_replace(const char* path)
 {
     struct stat status;

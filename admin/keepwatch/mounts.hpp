@@ -34,7 +34,7 @@ struct vfs_record {
 
 bool readmnt();
 
-// Volume managers use links as device names.
+// Resolves the links that volume managers use as device names.
 void resolve_devices();
 
 // Returns the mounted file system at a kernel address, or null if it can't be read.
