@@ -42,13 +42,6 @@ Lisp_Object discard_input();
 void read_late_quit_as_key();
 void handle_event_while_key_is_awaited(Lisp_Object event); // at the selected console
 
-// The selected console, its window and buffer. The caller protects the values from the collector.
-struct selected_place {
-    Lisp_Object console, window, buffer;
-};
-selected_place current_place();
-void return_from_other_console(const selected_place& place);
-
 // ---- Variables
 
 extern int echo_keystrokes;

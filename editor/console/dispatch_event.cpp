@@ -131,27 +131,17 @@ static void handle_event_between_keys(Lisp_Object event)
     read_late_quit_as_key();
 }
 
-selected_place current_place()
-{
-    return {selected_console_value, selected_window_or_nil(), current_buffer()};
-}
-
-void return_from_other_console(const selected_place& place)
-{
-    if (selected_console_value == place.console || !is_window(place.window) ||
-        !as<window>(place.window)->live())
-        return;
-    select_window(place.window);
-    set_buffer_if_live(place.buffer);
-}
-
 // The event may select another console, but the key is still awaited here.
 void handle_event_while_key_is_awaited(Lisp_Object event)
 {
-    selected_place asked = current_place();
-    gc_protect guard(asked.console, asked.window, asked.buffer);
+    Lisp_Object console = selected_console_value, window = selected_window_or_nil();
+    Lisp_Object buffer = current_buffer();
+    gc_protect guard(console, window, buffer);
     handle_event_between_keys(event);
-    return_from_other_console(asked);
+    if (selected_console_value != console && is_window(window) && as<::window>(window)->live()) {
+        select_window(window);
+        set_buffer_if_live(buffer);
+    }
 }
 
 // ---- Running a command

@@ -4,7 +4,6 @@ import signal
 import time
 import unittest
 
-from test_session import OpenedTerminal
 from test_x_display import OnDisplay
 
 # A font of 6 by 13 pixels makes items 19 pixels high; the menubar has 23, the border of the text 4.
@@ -85,21 +84,6 @@ class Menus(Widgets):
         self.wait_until_idle()
         # The menu has released the pointer, so other programs can grab it.
         self.assertEqual(self.screen.XGrabPointer(self.screen.display, self.screen.root, 0, 0, 1, 1, 0, 0, 0), 0)
-
-    def test_opening_a_menu_answers_no_question_at_a_terminal(self):
-        self.start()
-        terminal = OpenedTerminal()
-        self.addCleanup(terminal.close)
-        self.eval(f"""(make-frame nil (make-device 'tty "{terminal.name}" '(terminal-type "xterm")))""")
-        terminal.type(b"\x11")  # C-q
-        self.wait_until_idle()
-        self.screen.point(10, 10)
-        self.screen.click(1)
-        self.settle()
-        self.screen.key("Escape")
-        self.wait_until_idle()
-        terminal.type(b"\x01")
-        terminal.expect("^A")
 
     def test_prefix_arguments(self):
         self.start()

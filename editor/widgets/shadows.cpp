@@ -50,7 +50,7 @@ static bool shade(Widget widget, const XColor& background, double factor, int li
     return allocate(widget, result);
 }
 
-static int brightness(const XColor& color)
+int brightness(const XColor& color)
 {
     return color.red / 3 + color.green / 3 + color.blue / 3;
 }

@@ -15,6 +15,7 @@ shadow_pixels shadows_of(Widget widget, Pixel foreground, Pixel background, shad
 // Return BACKGROUND with its components multiplied by FACTOR, or FALLBACK on failure.
 Pixel scaled_pixel(Widget widget, Pixel background, double factor, Pixel fallback);
 
+int brightness(const XColor& color);
 Pixmap make_gray_stipple(Widget widget); // has every other pixel set
 
 // Make a graphics context fill with PATTERN, unless that is None. Return what that adds to its

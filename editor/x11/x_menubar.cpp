@@ -360,9 +360,14 @@ static void fill_incremental_item(int id, wlib_value* item)
         *item = std::move(*wlib_copy_tree(tree->contents.get(), wlib_change::structural));
 }
 
-static void fill_menus(frame* f, int id, void* call_data)
+static void menubar_pre_activate_callback(Widget widget, int id, void* call_data)
 {
-    call_with_errors_as_warnings([=] { call_lisp(symbols.select_frame, to_lisp(f)); });
+    frame* f = x_frame_of_widget(x_device_from_display(XtDisplay(widget)), widget);
+    if (!f)
+        return;
+    Lisp_Object frame = to_lisp(f);
+    gc_protect guard(frame); // Lisp may delete it
+    call_with_errors_as_warnings([=] { call_lisp(symbols.select_frame, frame); });
     if (call_data)
         return fill_incremental_item(id, static_cast<wlib_value*>(call_data));
     call_with_errors_as_warnings(run_activate_menubar_hook);
@@ -370,19 +375,6 @@ static void fill_menus(frame* f, int id, void* call_data)
         if (f->live() && menubar_data(f))
             build_frame_menubar(f, true, false);
     });
-}
-
-// A command may be waiting for a key at another console. Return there after filling the menus.
-static void menubar_pre_activate_callback(Widget widget, int id, void* call_data)
-{
-    frame* f = x_frame_of_widget(x_device_from_display(XtDisplay(widget)), widget);
-    if (!f)
-        return;
-    Lisp_Object frame = to_lisp(f); // which may be deleted meanwhile
-    selected_place before = current_place();
-    gc_protect guard(frame, before.console, before.window, before.buffer);
-    fill_menus(f, id, call_data);
-    call_with_errors_as_warnings([&] { return_from_other_console(before); });
 }
 
 // ---- Pop-up menus

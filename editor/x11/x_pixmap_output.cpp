@@ -5,6 +5,7 @@
 
 #include "display/redisplay.hpp"
 
+#include "widgets/shadows.hpp"
 #include "x11/x_color.hpp"
 #include "x11/x_gc_cache.hpp"
 
@@ -170,11 +171,6 @@ void x_draw_bevel(frame* f, int x, int y, int width, int height, GC top, GC bott
     XDrawSegments(x_display(f), x_text_window(f), bottom, dark, count);
 }
 
-static int brightness(const XColor& color)
-{
-    return color.red / 3 + color.green / 3 + color.blue / 3;
-}
-
 // Make BACKGROUND lighter or darker by FACTOR. Return false if the screen cannot show the result.
 static bool shade(const frame* f, const XColor& background, double factor, XColor* result)
 {
@@ -233,11 +229,8 @@ void x_bevel_shadow_colors(frame* f, unsigned long* top, unsigned long* bottom,
 static Pixmap gray_stipple(device* d)
 {
     x_device_data* data = x_data(d);
-    if (!data->gray_stipple) {
-        const char bits[] = {1, 2};
-        data->gray_stipple =
-            XCreateBitmapFromData(data->display, DefaultRootWindow(data->display), bits, 2, 2);
-    }
+    if (!data->gray_stipple)
+        data->gray_stipple = make_gray_stipple(data->application_shell);
     return data->gray_stipple;
 }
 
