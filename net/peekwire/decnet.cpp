@@ -72,7 +72,7 @@ void print_test_value(Packet body, std::string_view name)
     print("src ", decnet_address_name(source), name, octal(value));
 }
 
-// Prints the costs of routes to ranges of nodes or areas, up to a checksum.
+// Prints the costs of routes to ranges of nodes or areas. A checksum ends the list.
 void print_routes(Packet body, std::string_view kind)
 {
     constexpr int segment_length = 6, largest_count = 1024;
@@ -154,7 +154,7 @@ void print_decnet_control(Packet message)
     print_hex_ascii(message);
 }
 
-// Prints an acknowledgement number, if the next word is one. Its top bits show that, and refusals.
+// Prints the next word if it is an acknowledgement number, which its top bits show.
 void print_acknowledgement(Packet& words, int present, std::string_view refused,
                            std::string_view accepted)
 {

@@ -31,7 +31,7 @@ bool is_pointer(uint8_t length)
 void print_domain_name(Packet message, size_t offset)
 {
     constexpr size_t longest = 255;
-    size_t part = offset; // pointers must lead to before this, so that they can't form a circle
+    size_t part = offset; // pointers must lead to an earlier one, so they can't form a circle
     size_t printed = 0;
     print(' ');
     for (;;) {

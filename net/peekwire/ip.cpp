@@ -29,7 +29,7 @@ constexpr ip_protocol protocols[] = {
 };
 constexpr int ip_in_ip = 4, network_disk = 77;
 
-// The limit for packets in packets, so that a crafted one can't exhaust the stack.
+// Limits the nesting of packets, so that a crafted one can't exhaust the stack.
 constexpr int deepest_nesting = 32;
 int nesting = 0;
 

@@ -313,9 +313,9 @@ void count_packet(u_char* saved, const pcap_pkthdr* header, const u_char* bytes)
     handle_packet(saved, header, bytes);
 }
 
-// The kernel delivers packets in blocks, and a block that is not full only after the read timeout.
-// So packets that arrived just before an interruption, or before the device was lost, are still to
-// come. A second interruption ends the wait.
+// The kernel delivers packets in blocks: a full block at once, any other after the read timeout. So
+// the last packets come only after an interruption, or after the device is lost. A second
+// interruption ends the wait.
 void handle_remaining_packets(pcap_dumper_t* saved)
 {
     pcap_stat statistics;

@@ -60,7 +60,7 @@ void make_relative(tcp_end source, tcp_end destination, bool starts, uint32_t& s
     }
 }
 
-// The last printed texts "source > destination: ", at the hash of their ends.
+// Caches the texts "source > destination: ", at the hash of their ends.
 struct printed_ends {
     tcp_end source, destination;
     std::string text;

@@ -1,5 +1,5 @@
-// Carries many client connections over the one nexus connection, each as a numbered channel. It
-// writes to sockets but owns none of them.
+// Carries many client connections over the nexus, the single connection to the remote daemon. Each
+// client has a numbered channel. The multiplexor writes to sockets but owns none of them.
 //
 // A frame on the nexus has the channel, the length of the payload (both signed, 32 bits,
 // big-endian) and the payload. No frame opens or closes a channel.
@@ -64,7 +64,7 @@ private:
     struct released {
         int channel;
         clock::time_point since;
-        std::uint64_t sentBefore; // bytes that the nexus had been sent when this client left
+        std::uint64_t sentBefore; // bytes sent to the nexus before this client left
     };
     std::list<released> recycleBin; // oldest first
     int nextAvailableChannel = 1;
