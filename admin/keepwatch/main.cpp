@@ -9,12 +9,12 @@
 #include "scan.hpp"
 #include "selection.hpp"
 #include "settings.hpp"
+#include "standard_streams.hpp"
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <fcntl.h>
 #include <unistd.h>
 
 static void learn_identity(const char* invocation)
@@ -26,17 +26,6 @@ static void learn_identity(const char* invocation)
     Setgid = getegid() != getgid();
     Myuid = getuid();
     Setuidroot = getuid() != 0 && geteuid() == 0;
-}
-
-// Keeps descriptors 0 to 2 occupied, so that no other file gets them.
-static void occupy_standard_descriptors()
-{
-    int number;
-    do
-        number = open("/dev/null", O_RDWR);
-    while (number >= 0 && number <= STDERR_FILENO);
-    if (number >= 0)
-        close(number);
 }
 
 static void print_pass()
@@ -75,7 +64,7 @@ static void end_pass()
 
 int main(int argc, char** argv)
 {
-    occupy_standard_descriptors();
+    occupy_closed_streams();
     learn_identity(argc > 0 ? argv[0] : "keepwatch");
     const int first_name = read_options(argc, argv);
     if (!Selinet && !readmnt())
