@@ -82,16 +82,18 @@ Return nil in the first line of a /* comment."
 (defun fill-break-line (limit beginning)
   "Break this line at the last blank before `fill-column'. If there is none, break it at the first blank before LIMIT.
 The new line begins with BEGINNING. Return nil if there is nothing to break."
-  (let ((text (save-excursion (fill-text-start))))
+  (let ((text (save-excursion (fill-text-start)))
+        (mark "[ \t]*[-*#>/;]"))        ; at the beginning of a line, this would not count as text
     (move-to-column (1+ fill-column))
     (when (> (current-column) fill-column)
-      ;; The new line must not begin with a character of the text that looks like a mark.
       (while (progn (skip-chars-backward "^ \t\n")
-                    (and (> (point) text) (looking-at "[-*#>/;]")))
+                    (and (> (point) text) (looking-at mark)))
         (skip-chars-backward " \t"))
       (when (<= (save-excursion (skip-chars-backward " \t") (point)) text)
         (goto-char text)
-        (skip-chars-forward "^ \t\n" limit))
+        (while (progn (skip-chars-forward "^ \t\n" limit)
+                      (and (< (point) limit) (looking-at mark)))
+          (skip-chars-forward " \t")))
       (when (< (point) limit)
         (fill-replace-blanks (concat "\n" beginning))
         t))))
