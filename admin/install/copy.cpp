@@ -226,7 +226,7 @@ int apply_owner_and_mode(int file, const std::string& path, const copy_settings&
     return 1;
 }
 
-// --- Its place ---
+// --- Putting it into place ---
 
 // Reserves disk space for size bytes. Returns false if the disk is too full. File systems that
 // can't reserve space count as having enough.

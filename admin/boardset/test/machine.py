@@ -198,7 +198,7 @@ class Machine:
                               timeout=PATIENCE, text=True, **options)
 
     def run(self, *arguments, commands=(), **environment):
-        """The same as root."""
+        """Do the same as root."""
         return self.run_as_user(*arguments, commands=commands, environment=environment,
                                 wrapper=SUPERUSER)
 

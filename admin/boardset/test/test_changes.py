@@ -81,7 +81,7 @@ class Interruptions(unittest.TestCase):
             self.assertEqual(machine.ask("resget 5 MODNAME")[0][:9], "{BOARDSET")
 
     def test_a_board_without_its_driver_s_name_can_be_removed(self):
-        # A power failure during an installation can leave this.
+        # A power failure during an installation can leave such a board.
         with machine_with(PLAIN_FILE) as machine:
             machine.ask(INSTALL, "resput 3 MODNAME=unused", "resput 4 MODNAME=unused")
             self.check_board(machine, True)

@@ -116,7 +116,7 @@ class Dabber(FolderTest):
         self.assertEqual(self.read(), bytes.fromhex("b0b2ff0f 01000000") + image[8:])
         done = "0x00000000  b2b0 0fff\n0x00000004  00000001\n"
         self.assertEqual(self.dabber(*script), (1, done, ""))
-        # An address that is only checked differs.
+        # The byte at 0x8 is only compared, and differs.
         self.assertEqual(self.dabber(*script, "0x8", "ff"), (2, done + "0x00000008  00\n", ""))
 
     def test_output_is_never_written_to_the_file(self):

@@ -51,7 +51,7 @@ class LiveCapture(unittest.TestCase):
             self.assertEqual((output, errors), (self.LINE, b""))
 
     def test_interruption_reports_statistics(self):
-        # As nohup does.
+        # Under nohup, the program starts with SIGHUP ignored.
         process = self.capture("-l", preexec_fn=lambda: signal.signal(signal.SIGHUP, signal.SIG_IGN))
         process.send_signal(signal.SIGHUP)
         self.assertEqual(process.stdout.readline(), self.LINE)
@@ -67,7 +67,7 @@ class LiveCapture(unittest.TestCase):
             process.communicate(timeout=PATIENCE)
             self.assertEqual(run("peekwire", "-nt", "-r", file.name).stdout, self.LINE)
         process = self.capture()
-        process.stdout.close()  # as if the interruption had ended its reader
+        process.stdout.close()  # Ctrl-C may also end the reader
         process.send_signal(signal.SIGINT)
         self.assertIn(b"received by filter", process.stderr.read())
 

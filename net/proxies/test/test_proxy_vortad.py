@@ -219,7 +219,7 @@ class ProxyVortad(unittest.TestCase):
         for address, source, admitted in [
                 (REMOTE, REMOTE, True), ("::ffff:" + REMOTE, REMOTE, True), (REMOTE, HERE, False),
                 (REMOTE, "127.0.0.1", False), ("::ffff:" + REMOTE, STRANGER, False),
-                # The local end of a tunnel.
+                # Through a tunnel, connections come from this machine.
                 (HERE, "127.0.0.1", True), ("127.0.0.1", "127.0.0.1", True), (HERE, REMOTE, False),
                 ("a name", HERE, True), ("", "127.0.0.1", True)]:
             with self.subTest(address=address, source=source):
@@ -273,7 +273,7 @@ class ProxyVortad(unittest.TestCase):
         proxy = Proxy(self)
         last = "Starting to accept socket connections\n"
         wait_until(lambda: self.log().endswith(last))
-        # The deadline of 300 seconds is an alarm.
+        # The system sends this signal after 300 seconds.
         proxy.process.send_signal(signal.SIGALRM)
         self.assertEqual(proxy.process.wait(PATIENCE), 1)
         self.assertTrue(self.log().endswith(last))
