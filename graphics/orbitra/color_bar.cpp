@@ -58,7 +58,7 @@ void updtbar()
     const long min = std::min<long>(max, hits ? minhist : minperiod);
     auto [window, width, height, bottom] = place();
     const double low = sea_level, high = sky_level;
-    // Few hit counts may use most of the colours. Periods are spread evenly.
+    // Hit counts follow the colour curve; periods are spread evenly.
     auto level = [&](double place) {
         return hits && !nonleg ? share_of_color(MINCOLINDEX + int(place * numfreecols))
                                : low + place * (high - low);
