@@ -34,7 +34,7 @@ struct rejected_file {
 inline std::vector<rejected_file> rejectlist; // newest last
 
 // Returns 1 if a word of the value contains text, 0 if none does, -1 if there is no value. Without
-// substring, the text must be between blanks.
+// `substring`, the text must be between blanks.
 int HasString(int index, int slot, const std::string& text, bool substring);
 bool has_word(int index, int slot, const std::string& text);
 

@@ -95,7 +95,7 @@ static std::vector<int> keys_of(key_kind kind)
 static bool find_moved_boards(std::vector<missing_board>& missing)
 {
     for (int key : keys_of(key_kind::unclaimed)) {
-        // An interrupted installation leaves a backup key without a driver.
+        // Skip the backup key of an interrupted installation: it has no driver either.
         if (is_set(value_at(self, key, "REALKEY,s")))
             continue;
         const std::string identity = value_at(self, key, "BRDID");

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// Returns how many a file has, or -1 on failure.
+// Returns how many of these parameters a file has, or -1 on failure.
 int showcustomnum(int index);
 
 // Returns the name of parameter x (the first word of its value), or an empty text with an error.

@@ -71,7 +71,7 @@ void error(unsigned reasons, const char* format, ...) FORMATTED(2);
 // Records an error of the current operation. Always returns -1.
 int failed(const char* format, ...) FORMATTED(1);
 
-// The same for functions that return true on success. Always returns false.
+// Records an error too, but returns false, for functions that return true on success.
 bool refuse(const char* format, ...) FORMATTED(1);
 
 [[noreturn]] void fatal(const char* format, ...) FORMATTED(1);

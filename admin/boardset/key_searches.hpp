@@ -13,7 +13,7 @@ key_kind kind_of(const std::string& modname);
 // Returns the keys of an element, or nothing with an error.
 std::optional<std::vector<int>> keys_of_element(const std::string& element, key_kind kind);
 
-// Returns the first of them, or -1.
+// Returns the first key of an element, or -1.
 int resshowkey(const std::string& element, key_kind kind);
 
 // Returns an element's configured key, else its backup key with a notice, else -1. The element

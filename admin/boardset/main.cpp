@@ -66,7 +66,7 @@ static int check_single_file()
     if (bcfgfileindex == 0)
         return 1;
     Pstdout("boardset: no errors found in %s\n", single_file.c_str());
-    ClearError(); // of other files, such as a missing Master file
+    ClearError(); // an error in another file, such as a missing Master file, doesn't count
     return 0;
 }
 

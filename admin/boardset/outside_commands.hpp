@@ -14,7 +14,7 @@ std::string command_line(const std::vector<std::string>& words);
 // Runs a command line. Returns its exit status, or -1 if it can't start or a signal ends it.
 int runcommand(const std::string& command);
 
-// The same, but a status other than 0 is an error.
+// Runs a command line, and gives an error if its exit status is not 0.
 int docmd(const std::string& command);
 
 // The command line for a kernel configuration command, such as "idinstall". On a system without it,

@@ -42,7 +42,7 @@ bool is_set(const std::string& value);
 int read_value(const char* operation, int key, const std::string& parameter, std::string& value,
                int index = 0);
 
-// The same in its own session. Returns "-" on failure too.
+// Opens the database and reads a value. Returns "-" if the value is not set, and on failure.
 std::string value_at(const char* operation, int key, const std::string& parameter);
 
 // All keys of the open database.

@@ -11,7 +11,7 @@
 // the files. Returns the number of rows, or -1.
 int ResShowUnclaimed(const std::optional<std::string>& topology, element_names& names);
 
-// The command, with its own list.
+// Prints the list of all unclaimed boards.
 int resshowunclaimed();
 
 // Returns 1 if an unclaimed board matches the file and its driver supports another one, 0 if there

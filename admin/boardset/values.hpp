@@ -19,7 +19,7 @@ std::optional<std::string> StringListLineX(int index, int slot, int x);
 int StringListNumWords(int index, int slot);
 std::optional<std::string> StringListWordX(int index, int slot, int x);
 
-// Returns every word as StringListWordX() does.
+// Returns all words that are not empty.
 word_list all_words(int index, int slot);
 
 // Returns all lines that are not empty.
@@ -32,7 +32,7 @@ std::optional<std::string> FindStringListText(const word_list& arguments,
 // Returns 1, with an error, if an argument sets this parameter of ISA boards.
 int EnsureNotDefined(const word_list& arguments, const std::string& prefix);
 
-// The same for all ISA parameters.
+// Whether an argument sets any parameter of ISA boards. That gives an error too.
 bool has_isa_arguments(const word_list& arguments);
 
 // Accepts only a decimal number.
@@ -48,7 +48,7 @@ std::string join(const word_list& words, const std::string& separator = " ");
 
 std::string strtolower(std::string text);
 
-// Leaves an x and the character after it, for numbers like 0xd0000.
+// Does not change an x and the character after it, as in 0xd0000.
 std::string strtoupper(std::string text);
 
 // Converts every letter.

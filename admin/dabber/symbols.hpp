@@ -3,6 +3,6 @@
 
 #include "patch_request.hpp"
 
-// Finds the file offset for each request that names a symbol, or with kernel its address in memory.
-// Throws symbol_error.
+// Finds the file offset for each request that names a symbol, or the address in memory for the
+// running kernel. Throws symbol_error.
 void resolve_symbols(int descriptor, std::vector<patch_request>& requests, bool kernel);

@@ -72,7 +72,7 @@ int enter(int above, const char* name)
     return -1;
 }
 
-// path is name in the directory above. Another process may be creating the same directory.
+// Creates `name` in the directory `above`. Another process may be creating it too.
 directory make_directory(int above, const char* name, const std::string& path, mode_t mode)
 {
     int found = enter(above, name);

@@ -18,5 +18,5 @@ struct mode_step {
 // Returns nothing if text is not a mode.
 std::optional<std::vector<mode_step>> parse_mode_spec(const std::string& text);
 
-// old is a whole st_mode; the result has only the permission bits.
+// `old` is a whole st_mode, with the file's type; the result has only the permission bits.
 mode_t apply_mode_changes(mode_t old, const std::vector<mode_step>& steps);

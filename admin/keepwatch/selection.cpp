@@ -75,8 +75,7 @@ const mount_point* part_on(const std::string& directory)
     return found == Mtparts.rend() ? nullptr : &*found;
 }
 
-// whole is the path in the form that the mount table uses.
-bool enter_file(const std::string& path, const std::string& whole)
+bool enter_file(const std::string& path, const std::string& mount_table_path)
 {
     struct stat status;
     if (statsafely(path.c_str(), status) != 0) {
@@ -92,7 +91,7 @@ bool enter_file(const std::string& path, const std::string& whole)
             "no space for proc ID: %s\n", path.c_str());
         return true;
     }
-    const mount_point* part = S_ISDIR(status.st_mode) ? part_on(whole) : nullptr;
+    const mount_point* part = S_ISDIR(status.st_mode) ? part_on(mount_table_path) : nullptr;
     Sfile.insert(Sfile.begin(),
                  {part ? part->directory : path, part ? part->special : "",
                   is_special(status.st_mode) ? kernel_device(status.st_rdev) : device,

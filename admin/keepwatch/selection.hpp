@@ -13,7 +13,7 @@ bool ck_file_arg(int first, int argc, char** argv);
 // Whether a name argument matches the current file, which then gets that name.
 bool is_file_named(int vnode_type);
 
-// The same for an entry of a process file system.
+// Whether a name argument matches a process's entry in a process file system.
 bool is_process_named(int pid, std::uint32_t device);
 
 // Whether every name argument matched an open file.

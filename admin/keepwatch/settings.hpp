@@ -12,7 +12,7 @@ inline uid_t Myuid;
 inline gid_t Mygid;
 inline int Mypid;
 inline int Setgid;     // the program runs with another group's rights
-inline int Setuidroot; // or with those of the superuser
+inline int Setuidroot; // an ordinary user runs it with root's rights
 
 inline int Fand;        // -a: a file must match all selections, not just one
 inline int Fblock;      // -b: no calls that a file system could block

@@ -116,7 +116,7 @@ void print_ipx_serialization(int direction, Packet data, int length)
 
 struct ipx_socket {
     int number;
-    bool by_source; // also if only the source socket is this one
+    bool by_source; // the source socket can have this number instead
     void (*print)(int direction, Packet data, int length);
 };
 

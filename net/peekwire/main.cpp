@@ -251,7 +251,7 @@ void stop_capture(int)
 
 void stop_capture_at(int signal)
 {
-    struct sigaction action = {}; // signals interrupt writes too
+    struct sigaction action = {}; // without SA_RESTART, signals end a blocked write
     action.sa_handler = stop_capture;
     sigaction(signal, &action, nullptr);
 }

@@ -12,7 +12,7 @@ constexpr int nfs_port = 2049;
 
 struct udp_service {
     int first_port, last_port;
-    bool by_source; // also if only the source port is one of them
+    bool by_source; // the source port can be one of them instead
     void (*print)(Packet data, int length, Packet udp);
 };
 

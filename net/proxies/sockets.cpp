@@ -156,7 +156,7 @@ std::unique_ptr<Socket> TCPServerSocket::accept()
     Descriptor connection(
         accept4(getFD(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_CLOEXEC));
     const int error = errno;
-    // Also after a failure, because the deadline is only for this call.
+    // The deadline is only for this call, even if it has failed.
     std::signal(SIGALRM, SIG_IGN);
 
     if (!connection) {

@@ -30,7 +30,7 @@ std::uint64_t number_in(std::string_view text, int base = 10);
 // Gets a file's status without asking a file server, so it may be out of date.
 bool cached_status(int directory, const char* name, struct statx& status);
 
-// The same for a path; fails if the lookup would have to wait.
+// Gets a path's status from the kernel's caches. Fails if a part of the path is not there.
 bool cached_path_status(const char* path, struct statx& status);
 
 struct mount_point {
