@@ -129,7 +129,6 @@ struct window_refresh {
     frame* f;
     buffer* b;
     int start, point;
-    int hidden_point; // the window's point while narrowing excludes it; else 0
     bool selected, inactive, truncation_changed;
 
     bool frame_has(uint32_t kinds) const { return f->changes & kinds; }
@@ -189,7 +188,6 @@ static output keep_start(window_refresh& r)
         return output::everything;
     r.point = std::clamp(middle_line_start(w, DESIRED_LINES, r.start, r.point), r.b->begv_char,
                          r.b->zv_char);
-    r.hidden_point = 0;
     if (r.selected)
         move_buffer_point(r.b, r.point);
     else // the modeline shows it
@@ -225,7 +223,6 @@ static output follow_point(window_refresh& r)
         return regenerate_around_point(r);
     if (points_to(w->seen_point_mark, r.b, r.point))
         return modeline_if_changed(r);
-    place_marker(w->point_marks[CURRENT_LINES], box_int(r.point), w->shown_buffer, false);
     bool follows = point_in_window_lines(w, r.point, CURRENT_LINES) &&
                    (cursor < 0 || move_cursor_in_window(w, cursor));
     return follows ? output::modeline : regenerate_around_point(r);
@@ -302,6 +299,8 @@ static void record_what_is_drawn(const window_refresh& r)
     w->seen_text_end = r.b->text->end_char;
     place_marker(w->seen_start_mark, box_int(r.start), w->shown_buffer, false);
     place_marker(w->seen_point_mark, box_int(r.point), w->shown_buffer, false);
+    if (r.selected) // others keep their point, even while narrowing excludes it
+        place_marker(w->point_marks[CURRENT_LINES], box_int(r.point), w->shown_buffer, false);
 }
 
 static void draw_everything(const window_refresh& r)
@@ -348,15 +347,8 @@ static void note_scrolling(window* w, const buffer* last_buffer, int last_start)
         w->flags.scrolled = true;
 }
 
-static int find_hidden_point(window* w)
-{
-    int point = marker_char_pos(as<marker>(w->point_marks[CURRENT_LINES]));
-    return is_selected_window(w) || point == window_point_position(w) ? 0 : point;
-}
-
 static void refresh_leaf(window* w)
 {
-    int hidden_point = find_hidden_point(w);
     bool shows_echo_area = w->is_minibuffer() && echo_area_shows_text() &&
                            w->shown_buffer != echo_area_buffer && !asks_for_other_frame(w);
     int depth = binding_depth();
@@ -370,7 +362,6 @@ static void refresh_leaf(window* w)
                      .b = b,
                      .start = b->begv_char,
                      .point = b->begv_char,
-                     .hidden_point = hidden_point,
                      .selected = is_selected_window(w),
                      .inactive = is_inactive_minibuffer(w),
                      .truncation_changed = window_truncates_lines(w) != w->drawn_truncated};
@@ -396,9 +387,6 @@ static void refresh_leaf(window* w)
     mark_face_cache_clean(w);
     w->flags.regenerate = r.inactive; // an inactive minibuffer shows its text once it is active
     unwind_to_depth(depth);
-    if (r.hidden_point)
-        place_marker(w->point_marks[CURRENT_LINES], box_int(r.hidden_point), w->shown_buffer,
-                     false);
 }
 
 static void refresh_window_chain(Lisp_Object first, bool skip_selected)

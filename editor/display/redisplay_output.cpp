@@ -449,19 +449,10 @@ static band band_to_clear(window* w, const screen_lines& current, const screen_l
     return {};
 }
 
-static void move_marker_to(Lisp_Object to, Lisp_Object from)
-{
-    marker* source = as<marker>(from);
-    if (source->owner)
-        place_marker(to, box_int(marker_char_pos(source)), buffer_to_lisp(source->owner), false);
-    else
-        unlink_marker(as<marker>(to));
-}
-
 static void make_desired_records_current(window* w)
 {
-    move_marker_to(w->start_marks[CURRENT_LINES], w->start_marks[DESIRED_LINES]);
-    move_marker_to(w->point_marks[CURRENT_LINES], w->point_marks[DESIRED_LINES]);
+    place_marker(w->start_marks[CURRENT_LINES], w->start_marks[DESIRED_LINES], w->shown_buffer,
+                 false);
     w->end_pos[CURRENT_LINES] = w->end_pos[DESIRED_LINES];
     w->flags.redraw = false;
     w->drawn_buffer = as<buffer>(w->shown_buffer)->uid;
