@@ -8,5 +8,5 @@
 // custom parameters, and values that later commands read.
 bool DoResmgrStuff(installation& install);
 
-// Writes all of this at the board's key and at a new backup key, or writes nothing.
+// Writes the gathered parameters at the board's key and at a new backup key, or writes nothing.
 bool record_board(installation& install);

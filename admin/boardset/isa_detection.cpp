@@ -99,7 +99,7 @@ static bool may_probe(const std::string& ports, int key)
     if (answer || !dangerousdetect)
         return answer > 0;
     notice("isaautodetect: trying i/o %s even though taken in resmgr", ports.c_str());
-    // The probe can crash the machine.
+    // Save everything first, because the probe can crash the machine.
     std::fflush(nullptr);
     sync();
     return true;

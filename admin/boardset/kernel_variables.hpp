@@ -10,8 +10,8 @@ int show_kernel_variable(const std::string& symbol);
 int set_kernel_variable(const std::string& symbol, int value);
 int sysdat();
 
-// For custom parameters. A failure only gives a notice: many kernels allow no writing, and the
-// board works without it.
+// Sets a variable for a custom parameter. A failure only gives a notice: many kernels allow no
+// writing, and the board works without it.
 void patch_kernel_variable(const std::string& symbol, int value);
 
 // Parses the value of such a parameter. Gives a notice if it is not a number.

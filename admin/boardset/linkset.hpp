@@ -10,7 +10,7 @@
 // Gives the board its element name, and writes its files and records.
 bool DoRemainingStuff(installation& install);
 
-// Whether an element has one of these files, or a line in the table of MDI boards.
+// Whether an element has a file for linkset, or a line in the table of MDI boards.
 bool is_in_linkset(const std::string& element);
 
 void remove_linkset_files(const std::string& element);

@@ -1,4 +1,4 @@
-// If one change fails, the changes before it stay.
+// One command can change several settings. If a change fails, those before it stay.
 
 #include "modify_board.hpp"
 

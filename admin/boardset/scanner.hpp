@@ -34,7 +34,7 @@ public:
 
     token next();
 
-    // Of the last token.
+    // The text and place of the last token.
     const std::string& text() const { return latest; }
     int column() const;
     std::string line() const;

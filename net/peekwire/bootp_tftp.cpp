@@ -138,7 +138,7 @@ struct message_field {
     std::string_view name;
 };
 
-// Returns false, after printing the mark, if the capture ends before the text.
+// Returns false, after printing cut_mark, if the capture ends before the text.
 bool print_text_field(Packet data, const message_field& field)
 {
     Packet text = data.from(field.offset);
