@@ -25,7 +25,6 @@ struct process : lcrecord_head {
     bool from_descriptors;    // made from open descriptors; it stays open at the end of its output
     bool output_watched;      // maintained by the event source
     bool lacks_room;          // output could not be inserted, and is not read until there is input
-    bool takes_no_input;      // the user has quit the waiting for it
     bool input_ends;          // as soon as UNSENT is written
     struct process_input* unsent; // null unless text is being written; more may be added
     static record_type_pair type;

@@ -160,8 +160,6 @@ int process_read_output(process* p)
 
 // ---- Input
 
-static const char takes_no_input[] = "Process %s takes no input";
-
 struct process_input {
     std::string text;
     size_t sent = 0;
@@ -177,20 +175,9 @@ static void wait_until_writable(process* p)
         if (const process* other = as<process>(car_of(tail)); other->output_watched)
             watched[count++] = {other->infd, POLLIN, 0};
     poll(watched, nfds_t(count), 1000);
-    p->takes_no_input = true; // stays set if the user quits the waiting
     quit_check();
     if (!watched[0].revents)
         call_lisp_0(symbols.accept_process_output);
-    p->takes_no_input = false;
-}
-
-// The user has already quit the waiting for P once: signal an error instead of waiting again.
-static void refuse_if_stuck(process* p)
-{
-    pollfd watched{p->outfd, POLLOUT, 0};
-    if (p->takes_no_input && poll(&watched, 1, 0) == 0)
-        signal_error_formatted(takes_no_input, name_text(p->name));
-    p->takes_no_input = false;
 }
 
 static ptrdiff_t write_without_sigpipe(int descriptor, const char* bytes, size_t size)
@@ -260,12 +247,11 @@ void write_to_process(process* p, std::string text)
         set_process_filter(held, nil); // tries to insert the output again
     if (p->unsent && p->outfd >= 0) {
         if (p->unsent->text.size() + text.size() > most_positive_integer)
-            signal_error_formatted(takes_no_input, name_text(p->name));
+            signal_error_formatted("Process %s takes no input", name_text(p->name));
         if (!p->input_ends)
             p->unsent->text += text;
         return;
     }
-    refuse_if_stuck(p);
     int depth = binding_depth();
     push_unwind_handler(end_writing, held);
     process_input input{std::move(text)};

@@ -76,9 +76,9 @@ class OnTerminal(FolderTest):
                                 (set-process-filter (start-process "p" nil "sh" "-c" "while sleep 0.1; do echo; done")
                                   '(lambda (p text) (message "Writ%s" "ing") (process-send-string "stuck" (make-string 99999 ?x)))))""".replace("\n", ""))
         self.expect("Writing")
-        self.terminal.type(keys("C-g"))
-        self.terminal.wait_for(lambda screen: "text" in screen.text() or self.terminal.type(b"text"))
-        self.expect("process filter (disabling it)")
+        self.terminal.wait_for(
+            lambda screen: "process filter (disabling it)" in screen.text() or self.terminal.type(keys("C-g")))
+        self.type(b"text", "text")
 
     def test_undoing_keeps_the_output_of_processes(self):
         os.mkfifo(self.path("lines"))
