@@ -181,7 +181,7 @@ In a directory that others can write to, they can make a file of that name."
   "Ask whether to recover the text of FILE from its auto-save file SAVED. If not, offer to delete SAVED.
 FILE is nil for a text without a file."
   (or (yes-or-no-p (format (if (and file (file-newer-than-file-p file saved))
-                               "Saved later.  Recover the older text of %s? "
+                               "Recover the older text of %s? "
                              "Recover %s? ")
                            (or file saved)))
       (if (yes-or-no-p "Delete the auto-saved text? ") (delete-file saved))))

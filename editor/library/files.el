@@ -43,7 +43,7 @@ LOCKNAME is the name to lock against other editors meanwhile, by default that of
 The user decides, because a missing function may be the one that decodes or encodes the file."
   (dolist (name (if (listp (symbol-value hook)) (symbol-value hook)))
     (if (and (symbolp name) (not (fboundp name)) (not (noninteractive))
-             (yes-or-no-p (format "No function `%s' (%s); go on? " name hook)))
+             (yes-or-no-p (format "`%s' in %s is not a function; remove it? " name hook)))
         (set hook (delq name (copy-sequence (symbol-value hook)))))))
 
 (defun compute-buffer-file-truename (&optional buffer)

@@ -88,7 +88,7 @@ class Recovery(SessionTest):
             self.expect(told)
             self.assertEqual("consider" in self.terminal.screen.text(), told != "")
             if answer:
-                self.type("M-x recover-session RET", "Saved later.")
+                self.type("M-x recover-session RET", "older text")
                 self.type(answer)
             self.type("newer SPC C-x C-s", "Wrote")
             self.terminal.type(keys("C-x C-c"))

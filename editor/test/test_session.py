@@ -731,7 +731,7 @@ class Session(SessionTest):
         start("(setq after-insert-file-functions '(no-such) write-region-annotate-functions '(nor-this))")
         self.type("yes RET", "the text")  # to the question about the first one
         self.type("x M-x do-auto-save RET", "\nAuto-saving...done")
-        self.type("C-x C-s", "\nNo function `nor-this' ...", "); go on? (yes or no)")  # too long for one line
+        self.type("C-x C-s", "\n`nor-this' in write-reg", "is not a function; remove it? (yes or no)")  # too long for one line
         self.type("yes RET", "\nWrote ")
         self.assertEqual(self.content(self.path("text")), "xthe text\n")
         start("(add-hook 'write-file-hooks '(lambda () (set-buffer (find-file-noselect \"log\")) (insert \"x\") nil))")

@@ -323,7 +323,7 @@
                     (length questions)
                     (length (let ((answer "^Delete") questions)
                               (recover-session)
-                              (or (string-match "Saved later" (nth 1 questions)) (error "%S" questions))
+                              (or (string-match "older text" (nth 1 questions)) (error "%S" questions))
                               questions))
                     (lost-texts))
             (fset 'yes-or-no-p (lambda (question) (push question questions) answer))))))
