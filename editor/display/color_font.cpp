@@ -323,7 +323,7 @@ static Lisp_Object list_fonts(Lisp_Object pattern, Lisp_Object device)
 
 // ---- Specifiers that belong to faces
 
-// Return the specifier for [FACE PROPERTY]. [FACE] means the property that X itself is.
+// Return the specifier for [FACE PROPERTY]. Without PROPERTY, it is the property that X stores.
 static Lisp_Object inherited_property(Lisp_Object x, Lisp_Object instantiator,
                                       const char* unattached)
 {

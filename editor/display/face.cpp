@@ -370,7 +370,7 @@ static bool refers_to_face(Lisp_Object instantiator, Lisp_Object face)
     return first == face || first == as<::face>(face)->face_name;
 }
 
-// Whether a face can inherit one of these properties from the other one of another face.
+// Whether property A of a face can be inherited from property B of another face.
 static bool are_related(face_property a, face_property b)
 {
     auto is_color = [](face_property p) {

@@ -393,73 +393,15 @@ static Lisp_Object image_instance_string(Lisp_Object x)
     return i->instance_type == image_type::text ? i->text.text_string : nil;
 }
 
-template <class Field> static Lisp_Object pixmap_value(Lisp_Object x, Field field)
+template <Lisp_Object image_pixmap::*field> static Lisp_Object pixmap_field(Lisp_Object x)
 {
     const image_instance* i = image_argument(x);
-    return i->is_pixmap() ? field(i->pixmap) : nil;
+    return i->is_pixmap() ? i->pixmap.*field : nil;
 }
-
-// (image-instance-file-name IMAGE-INSTANCE)
-// Return the name of the file that IMAGE-INSTANCE was read from, or nil.
-static Lisp_Object image_instance_file_name(Lisp_Object x)
+template <int32_t image_pixmap::*field> static Lisp_Object pixmap_number(Lisp_Object x)
 {
-    return pixmap_value(x, [](const auto& p) { return p.file_name; });
-}
-
-// (image-instance-mask-file-name IMAGE-INSTANCE)
-// Return the name of the file that the mask of IMAGE-INSTANCE was read from, or nil.
-static Lisp_Object image_instance_mask_file_name(Lisp_Object x)
-{
-    return pixmap_value(x, [](const auto& p) { return p.mask_file_name; });
-}
-
-// (image-instance-depth IMAGE-INSTANCE)
-// Return the number of bits in each pixel of IMAGE-INSTANCE, or nil if it has no pixels.
-static Lisp_Object image_instance_depth(Lisp_Object x)
-{
-    return pixmap_value(x, [](const auto& p) { return box_int(p.depth); });
-}
-
-// (image-instance-height IMAGE-INSTANCE)
-// Return the height of IMAGE-INSTANCE in pixels, or nil if it has no pixels.
-static Lisp_Object image_instance_height(Lisp_Object x)
-{
-    return pixmap_value(x, [](const auto& p) { return box_int(p.height); });
-}
-
-// (image-instance-width IMAGE-INSTANCE)
-// Return the width of IMAGE-INSTANCE in pixels, or nil if it has no pixels.
-static Lisp_Object image_instance_width(Lisp_Object x)
-{
-    return pixmap_value(x, [](const auto& p) { return box_int(p.width); });
-}
-
-// (image-instance-hotspot-x IMAGE-INSTANCE)
-// Return the column of the hotspot, the pixel that IMAGE-INSTANCE points with, or nil.
-static Lisp_Object image_instance_hotspot_x(Lisp_Object x)
-{
-    return pixmap_value(x, [](const auto& p) { return p.hotspot_x; });
-}
-
-// (image-instance-hotspot-y IMAGE-INSTANCE)
-// Return the row of the hotspot, the pixel that IMAGE-INSTANCE points with, or nil.
-static Lisp_Object image_instance_hotspot_y(Lisp_Object x)
-{
-    return pixmap_value(x, [](const auto& p) { return p.hotspot_y; });
-}
-
-// (image-instance-foreground IMAGE-INSTANCE)
-// Return the foreground colour of IMAGE-INSTANCE, or nil.
-static Lisp_Object image_instance_foreground(Lisp_Object x)
-{
-    return pixmap_value(x, [](const auto& p) { return p.foreground; });
-}
-
-// (image-instance-background IMAGE-INSTANCE)
-// Return the background colour of IMAGE-INSTANCE, or nil.
-static Lisp_Object image_instance_background(Lisp_Object x)
-{
-    return pixmap_value(x, [](const auto& p) { return p.background; });
+    const image_instance* i = image_argument(x);
+    return i->is_pixmap() ? box_int(i->pixmap.*field) : nil;
 }
 
 // (colorize-image-instance IMAGE-INSTANCE FOREGROUND BACKGROUND)
@@ -494,15 +436,33 @@ constinit primitive image_primitives[] = {
     {"image-instance-type", image_instance_type},
     {"image-instance-name", image_instance_name},
     {"image-instance-string", image_instance_string},
-    {"image-instance-file-name", image_instance_file_name},
-    {"image-instance-mask-file-name", image_instance_mask_file_name},
-    {"image-instance-depth", image_instance_depth},
-    {"image-instance-height", image_instance_height},
-    {"image-instance-width", image_instance_width},
-    {"image-instance-hotspot-x", image_instance_hotspot_x},
-    {"image-instance-hotspot-y", image_instance_hotspot_y},
-    {"image-instance-foreground", image_instance_foreground},
-    {"image-instance-background", image_instance_background},
+    // (image-instance-file-name IMAGE-INSTANCE)
+    // Return the name of the file that IMAGE-INSTANCE was read from, or nil.
+    {"image-instance-file-name", pixmap_field<&image_pixmap::file_name>},
+    // (image-instance-mask-file-name IMAGE-INSTANCE)
+    // Return the name of the file that the mask of IMAGE-INSTANCE was read from, or nil.
+    {"image-instance-mask-file-name", pixmap_field<&image_pixmap::mask_file_name>},
+    // (image-instance-depth IMAGE-INSTANCE)
+    // Return the number of bits in each pixel of IMAGE-INSTANCE, or nil if it has no pixels.
+    {"image-instance-depth", pixmap_number<&image_pixmap::depth>},
+    // (image-instance-height IMAGE-INSTANCE)
+    // Return the height of IMAGE-INSTANCE in pixels, or nil if it has no pixels.
+    {"image-instance-height", pixmap_number<&image_pixmap::height>},
+    // (image-instance-width IMAGE-INSTANCE)
+    // Return the width of IMAGE-INSTANCE in pixels, or nil if it has no pixels.
+    {"image-instance-width", pixmap_number<&image_pixmap::width>},
+    // (image-instance-hotspot-x IMAGE-INSTANCE)
+    // Return the column of the hotspot, the pixel that IMAGE-INSTANCE points with, or nil.
+    {"image-instance-hotspot-x", pixmap_field<&image_pixmap::hotspot_x>},
+    // (image-instance-hotspot-y IMAGE-INSTANCE)
+    // Return the row of the hotspot, the pixel that IMAGE-INSTANCE points with, or nil.
+    {"image-instance-hotspot-y", pixmap_field<&image_pixmap::hotspot_y>},
+    // (image-instance-foreground IMAGE-INSTANCE)
+    // Return the foreground colour of IMAGE-INSTANCE, or nil.
+    {"image-instance-foreground", pixmap_field<&image_pixmap::foreground>},
+    // (image-instance-background IMAGE-INSTANCE)
+    // Return the background colour of IMAGE-INSTANCE, or nil.
+    {"image-instance-background", pixmap_field<&image_pixmap::background>},
     {"colorize-image-instance", colorize_image_instance},
 };
 

@@ -18,6 +18,13 @@ constexpr int type_mask(image_type type)
 }
 constexpr int any_image_type = -1;
 
+struct image_pixmap {
+    int32_t width, height, depth;
+    Lisp_Object hotspot_x, hotspot_y;
+    Lisp_Object file_name, mask_file_name;
+    Lisp_Object foreground, background;
+};
+
 struct image_instance : lcrecord_head {
     Lisp_Object device;
     Lisp_Object name;
@@ -26,12 +33,7 @@ struct image_instance : lcrecord_head {
         struct {
             Lisp_Object text_string;
         } text;
-        struct {
-            int32_t width, height, depth;
-            Lisp_Object hotspot_x, hotspot_y;
-            Lisp_Object file_name, mask_file_name;
-            Lisp_Object foreground, background;
-        } pixmap;
+        image_pixmap pixmap;
     };
     void* device_data; // private to the console type
     static record_type_pair type;

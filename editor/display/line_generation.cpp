@@ -322,7 +322,8 @@ static void add_plain_run(text_line& t)
         cell.kind = rune_kind::character;
         cell.character.code = bytes[i];
     }
-    if (i > 0 && t.shows_letters && may_begin_letter(t.b, t.position + i - 1)) { // a mark follows
+    // A combining mark may follow the last character.
+    if (i > 0 && t.shows_letters && may_begin_letter(t.b, t.position + i - 1)) {
         --i;
         x -= width;
     }

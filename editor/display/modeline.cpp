@@ -70,7 +70,7 @@ static void add_modeline_text(modeline_writer& m, std::string_view text, int min
 
 static void add_dashes(modeline_writer& m, int maximum)
 {
-    if (m.s.max_pixpos == INT_MAX) // a title has no right edge to reach
+    if (m.s.max_pixpos == INT_MAX) // titles have no right edge
         return;
     while (!is_full(m, maximum)) {
         int before = column(m);

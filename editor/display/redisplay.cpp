@@ -158,7 +158,8 @@ static output recentre(window_refresh& r)
 {
     ensure_modeline_line(r.w, DESIRED_LINES);
     show_from(r, start_for_point_at_pixel(r.w, r.point, window_middle_pixel(r.w)));
-    // Point may still be off the lines, after a glyph that fills a line or in a cut character.
+    // Point may still not be visible: after a glyph that fills its line, or in a character that is
+    // divided between two lines.
     if (!r.shows_point())
         show_from(r, line_start_cache_seek(r.w, r.point, 0));
     return output::everything;
@@ -243,8 +244,8 @@ static output follow_text(window_refresh& r)
     return must_recentre(r) ? recentre(r) : regenerate_around_point(r);
 }
 
-// A start within a buffer line must be the start of a screen line. This can move when the text
-// before it, the width or the truncation changes.
+// A window start within a buffer line must be the start of a screen line. Screen lines start
+// elsewhere when the text before them, the width or the truncation changes.
 static void start_at_line_on_screen(window_refresh& r)
 {
     int unchanged = r.b->unchanged_at_start;

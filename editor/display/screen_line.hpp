@@ -57,6 +57,7 @@ struct screen_block {
 };
 
 // Each side has an outer margin, and an inner one in the white space that the line leaves.
+// The area of a margin glyph, and its layout.
 enum class margin_place : uint8_t {
     none, // no room for it
     outer_outside,

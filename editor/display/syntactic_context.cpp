@@ -1,6 +1,6 @@
 // Finds whether a position is in a string or a comment, and how deep in parentheses. Highlighting
-// asks for one position after another, so a scan continues from the last one. Changes of the text
-// move or shorten the state that is kept for this.
+// asks for one position after another, so a scan continues from the last one. The state that is kept
+// for this is adjusted when the text changes.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"

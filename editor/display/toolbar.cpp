@@ -539,7 +539,7 @@ static void window_toolbar_changed(Lisp_Object, window*, Lisp_Object)
     mark_changed_everywhere(change_kind::toolbar);
 }
 
-// Values that fall back on the default ones change with them, even in single windows.
+// The toolbar at the default position falls back on these values, so its cached values change, too.
 template <Lisp_Object toolbar_specifiers::*value, class Place>
 static void default_changed(Lisp_Object, Place*, Lisp_Object)
 {

@@ -1,4 +1,4 @@
-// Moves by screen lines, with the line starts that a window caches.
+// Moves by screen lines, using the line starts that each window caches.
 
 #include "core/errors.hpp"
 #include "display/redisplay.hpp"
@@ -28,8 +28,8 @@ int line_start_after_motion(window* w, int position, int count, int* moved)
 }
 
 // (vertical-motion LINES &optional WINDOW)
-// Move point of WINDOW's buffer LINES screen lines down, or up if negative, to the line's start.
-// Return the number of lines moved.
+// Move point of WINDOW's buffer down by LINES screen lines, to the start of that line.
+// A negative LINES moves up. Return the number of lines moved.
 static Lisp_Object vertical_motion(Lisp_Object lines, Lisp_Object window)
 {
     check_integer(lines);

@@ -362,7 +362,7 @@ static void select_saved_window(const window_configuration* c, frame* f, Lisp_Ob
     set_buffer(next_current != nil ? next_current : as<window>(f->selected_win)->shown_buffer);
 }
 
-// Windows that are still marked are in no tree.
+// Windows that are still marked are not in the restored tree.
 static void bury_left_windows(const window_configuration* old)
 {
     for (const saved_window_entry* e = old->entries; e < old->entries + old->count; ++e) {
@@ -417,7 +417,7 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     for (const saved_window_entry* e = c->entries; e < c->entries + c->count; ++e)
         restore_window(c, *e, next_current);
     f->root_win = c->root;
-    if (as<window>(f->last_nonmini_win)->flags.configuration_mark) // it is in no tree
+    if (as<window>(f->last_nonmini_win)->flags.configuration_mark) // it is not restored
         f->last_nonmini_win = frame_first_leaf(f);
     push_unwind_handler(end_restoration, cons(configuration, old));
     window_min_height = window_min_width = 1;
