@@ -18,7 +18,6 @@
 #include "platform/hardware.hpp"
 #include "queries.hpp"
 #include "remove_board.hpp"
-#include "reply.hpp"
 #include "resource_manager.hpp"
 #include "settings.hpp"
 #include "terminal.hpp"

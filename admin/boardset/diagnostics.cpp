@@ -6,7 +6,6 @@
 #include <clocale>
 #include <cstdarg>
 #include <cstdio>
-#include <cstring>
 #include <ctime>
 #include <nl_types.h>
 #include <unistd.h>

@@ -21,7 +21,6 @@
 #include <filesystem>
 #include <fstream>
 #include <libelf.h>
-#include <memory>
 #include <optional>
 #include <sys/mman.h>
 #include <sys/utsname.h>

@@ -23,7 +23,6 @@
 #include "unclaimed_boards.hpp"
 
 #include <algorithm>
-#include <cctype>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>

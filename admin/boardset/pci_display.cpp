@@ -6,7 +6,6 @@
 #include "values.hpp"
 
 #include <cerrno>
-#include <cstdlib>
 #include <fcntl.h>
 #include <fstream>
 #include <unistd.h>

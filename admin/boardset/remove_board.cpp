@@ -9,7 +9,6 @@
 #include "linkset.hpp"
 #include "odi_memory.hpp"
 #include "outside_commands.hpp"
-#include "platform/root.hpp"
 #include "queries.hpp"
 #include "reply.hpp"
 #include "resource_manager.hpp"

@@ -3,7 +3,6 @@
 
 #include "scanner.hpp"
 
-#include "board_files.hpp"
 #include "diagnostics.hpp"
 #include "values.hpp"
 

@@ -1,7 +1,6 @@
 // Compares and stores hexadecimal words as little-endian bytes.
 #pragma once
 
-#include <cstddef>
 #include <string>
 #include <vector>
 

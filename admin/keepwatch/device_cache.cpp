@@ -5,7 +5,6 @@
 
 #include "guarded_calls.hpp"
 #include "messages.hpp"
-#include "scan.hpp"
 #include "settings.hpp"
 
 #include <algorithm>

@@ -1,12 +1,10 @@
 #include "options.hpp"
 
-#include "devices.hpp"
 #include "messages.hpp"
 #include "option_values.hpp"
 #include "settings.hpp"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>

@@ -4,7 +4,6 @@
 #include "standard_streams.hpp"
 
 #include <arpa/inet.h>
-#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>

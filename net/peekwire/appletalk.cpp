@@ -5,7 +5,6 @@
 #include "printers.hpp"
 #include "settings.hpp"
 
-#include <algorithm>
 #include <bit>
 
 namespace {

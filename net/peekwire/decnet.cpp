@@ -6,8 +6,6 @@
 #include "printers.hpp"
 #include "settings.hpp"
 
-#include <algorithm>
-
 namespace {
 
 constexpr std::string_view cut_mark = "[|decnet]";

@@ -5,8 +5,6 @@
 #include "printers.hpp"
 #include "settings.hpp"
 
-#include <algorithm>
-
 namespace {
 
 constexpr int checksum_offset = 7;

@@ -4,7 +4,6 @@
 
 #include "descriptor.hpp"
 
-#include <cstdint>
 #include <functional>
 #include <memory>
 #include <netdb.h>
