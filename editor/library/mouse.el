@@ -133,7 +133,7 @@ Two clicks in a row select whole words, three whole lines."
         (if (eq (point) (mark t)) (leave-hidden-lines))))))
 
 (defun point-before-scrolling ()
-  "Return where the user has left point in the selected window. Scrolling with the mouse may have moved it since."
+  "Return point in the selected window, or where it was before scrolling moved it."
   (let ((place (cdr (cdr point-before-scrolling))))
     (if (and place (eq (marker-buffer place) (current-buffer))
              (eq (car point-before-scrolling) (selected-window)) (eq (nth 1 point-before-scrolling) (point)))
@@ -141,7 +141,7 @@ Two clicks in a row select whole words, three whole lines."
       (point))))
 
 (defun mouse-extend-region (event)
-  "Let the region reach from the mark, or from point when there is no region, to where the mouse is."
+  "Extend the region to the mouse. Without a region, select from point to there."
   (interactive "e")
   (if (eq (event-window event) (selected-window))
       (let* ((start (or (mark) (point-before-scrolling))) (anchor (cons start start)))
@@ -149,7 +149,7 @@ Two clicks in a row select whole words, three whole lines."
         (mouse-track-region anchor 1))))
 
 (defun mouse-yank (event)
-  "Insert the text that is selected, here or in another program, where the mouse is."
+  "Insert the text that is selected, in the editor or another program, at the mouse."
   (interactive "*e")
   (let ((text (or (get-selection)
                   (let ((text (x-get-cutbuffer-internal 'CUT_BUFFER0))) (and text (text-from-latin-1 text))))))
@@ -187,7 +187,7 @@ Two clicks in a row select whole words, three whole lines."
             (condition-case nil (funcall scroll amount) (error nil)))
         (select-window selected))))
   (setq zquill-region-stays t
-        this-command scroll)) ; redisplay leaves point out of sight after these
+        this-command scroll)) ; see `sideways-scrolling-commands'
 
 (defun mouse-wheel-up (event)
   "Scroll the window under the mouse towards the beginning of its text."
@@ -221,7 +221,7 @@ Two clicks in a row select whole words, three whole lines."
   "The button of a toolbar whose help is shown, or nil.")
 
 (defun mouse-show-help (button)
-  "Show the help of BUTTON, of a toolbar, in place of the last one's. Nil shows none."
+  "Show the help of BUTTON, a button of a toolbar, instead of the last one's. If it is nil, show none."
   (unless (eq button mouse-help-button)
     (let ((help (and button (toolbar-button-help-string button))))
       (setq mouse-help-button button)
@@ -229,13 +229,13 @@ Two clicks in a row select whole words, three whole lines."
       (if help (append-message 'help-echo help)))))
 
 (defun mouse-show-place (event)
-  "Show what the mouse is on: the help of a toolbar's button, text with a mouse face in that face."
+  "Show the help of the toolbar button at EVENT, or highlight the text there if it has a mouse face."
   (mouse-show-help (event-toolbar-button event))
   (let ((position (event-point event)))
     (highlight-extent (and position (extent-at position (window-buffer (event-window event)) 'mouse-face)) t)))
 
 (defun mouse-leave-frame (frame)
-  "Remove what `mouse-show-place' has shown in FRAME."
+  "Hide what `mouse-show-place' has shown in FRAME."
   (mouse-show-help nil)
   (highlight-extent nil))
 
