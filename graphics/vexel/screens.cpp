@@ -41,6 +41,8 @@ void create_windows(int argc, char** argv)
     const long events = ExposureMask | KeyPressMask;
     info = create_window(0, H / 2, W / 3, H / 4, "Info", "Info", events, argc, argv);
     help = create_window(W / 2, 0, W / 2, H * 4 / 6, "Help", "Help", events, argc, argv);
+    for (Window window : {info, help})
+        XSetWindowBorder(dpy, window, 0);
 }
 
 void install_wheel()
@@ -140,7 +142,7 @@ static text_lines help_lines()
             "U pops back up to the first picture",
             "v or V displays the values of various settings",
             "w decrements, W increments the color wheel index",
-            "x clears the window, X removes the zoom that it shows",
+            "x or X clears the window",
             "",
             "q or Q exits"};
 }
