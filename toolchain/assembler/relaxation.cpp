@@ -31,7 +31,7 @@ static int size_of_jump(fragS* fragment, addressT end, addressT stretch)
 {
     symbolS* target = fragment->fr_symbol;
     addressT to = present_address(target) + addressT(fragment->fr_offset);
-    // This pass has not moved later fragments yet; assume that the target moves as far.
+    // This pass has not moved later fragments yet. Assume that they move as far as this one.
     if (target->sy_frag->fr_order > fragment->fr_order)
         to += stretch;
     auto aim = offsetT(to - end);
@@ -161,7 +161,7 @@ static bool pass_over(segT segment)
     return changed;
 }
 
-// A jump that grows may put the target of another jump out of reach, so that this one grows too,
+// A jump that grows may put the target of another jump out of reach, so that the other grows too,
 // and so on. A normal pass follows such a chain only forward; this class follows it both ways. It
 // ignores jumps over other variable parts, whose sizes can still change.
 class jump_chains {
