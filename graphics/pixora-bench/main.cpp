@@ -5,8 +5,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <fcntl.h>
-#include <unistd.h>
+#include <standard_streams.hpp>
 
 constexpr int window_side = 256;
 constexpr int pictures_per_report = 128;
@@ -43,10 +42,7 @@ static void draw_once(PixoraData* data, PixoraImage* image, Window window)
 int main(int argc, char** argv)
 {
     std::setvbuf(stdout, nullptr, _IOLBF, 0); // reports are read while it runs
-    // If standard output is closed, the connection would get its number, and so the printed text.
-    for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
-        if (fcntl(stream, F_GETFD) < 0)
-            open("/dev/null", O_RDWR); // takes the lowest free number
+    occupy_closed_streams();                  // otherwise the X server could get printed text
     std::puts(".");
     Display* display = XOpenDisplay(nullptr);
     if (!display) {

@@ -10,18 +10,13 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
-#include <fcntl.h>
-#include <unistd.h>
+#include <standard_streams.hpp>
 
 static Atom protocols, delete_window;
 
 void open_display(const char* program)
 {
-    // If standard output is closed, the connection would get its number, and so the printed text.
-    for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
-        if (fcntl(stream, F_GETFD) < 0)
-            open("/dev/null", O_RDWR); // takes the lowest free number
+    occupy_closed_streams(); // otherwise the X server could get printed text
     dpy = XOpenDisplay(nullptr);
     if (!dpy) {
         std::fprintf(stderr, "%s: cannot open the display \"%s\"\n", program,
