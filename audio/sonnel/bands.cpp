@@ -3,7 +3,7 @@
 #include <cmath>
 #include <cstdio>
 
-// The numerator that a sample's number means.
+// Turns a coded number into a sample's numerator; see Quantizer.
 static constexpr float requantize(int number, int steps)
 {
     return static_cast<float>(2 * number - (steps - 1));

@@ -197,7 +197,8 @@ void s_endif(int)
     end_statement();
 }
 
-// Compares prefixes, so that an unknown .if is reported, not skipped: its .endif is read too.
+// Compares only the beginnings of names, so that an unknown .ifx is reported. If it were skipped,
+// its .endif would close an outer conditional.
 bool ignore_input()
 {
     if (!is_ignoring())

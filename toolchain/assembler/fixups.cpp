@@ -120,7 +120,8 @@ void adjust_reloc_syms(segT segment)
         if (symbol->sy_mri_common)
             continue;
         if (S_GET_SEGMENT(symbol) == absolute_section) {
-            // Only a pc-relative fixup needs a relocation, which cannot name an expression.
+            // An absolute value needs a relocation only if the fixup is pc-relative. The relocation
+            // cannot name an expression.
             const char* file;
             unsigned line;
             if (fixup->fx_pcrel && expr_symbol_where(symbol, &file, &line)) {
