@@ -147,32 +147,32 @@ void image_builder::link_process(kernel::proc process)
 }
 
 // The kernel keeps 15 characters of a command's name; the command line has the rest.
-static void complete_command(int process, std::string& command)
+void complete_command(int process, std::string& command)
 {
     constexpr std::size_t kept = 15;
     std::string line;
     if (command.size() != kept || !read_beginning(process, "cmdline", line))
         return;
-    const std::string first = line.c_str();
+    const std::string first = line.c_str(); // a zero byte follows each argument
     const std::string name = first.substr(first.rfind('/') + 1);
     if (name.starts_with(command))
         command = name;
 }
 
 // The command is in parentheses, and can contain parentheses itself.
-static std::string_view after_command(std::string_view text)
+std::string_view after_command(std::string_view text)
 {
     return text.substr(text.rfind(')') + 1);
 }
 
-static bool has_ended(std::string_view text)
+bool has_ended(std::string_view text)
 {
     const std::string_view rest = after_command(text);
     return rest.starts_with(" Z") || rest.starts_with(" X");
 }
 
 // A process can outlive its first thread. Then only the other threads show what it holds open.
-static int open_living_thread(int process, std::string& text)
+int open_living_thread(int process, std::string& text)
 {
     const int directory = openat(process, "task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     const std::unique_ptr<DIR, int (*)(DIR*)> listing(
@@ -189,7 +189,7 @@ static int open_living_thread(int process, std::string& text)
     return -1;
 }
 
-static void go_to_living_thread(descriptor_closer& process, std::string& text)
+void go_to_living_thread(descriptor_closer& process, std::string& text)
 {
     std::string other;
     const int thread = open_living_thread(process.number, other);
@@ -406,7 +406,7 @@ address image_builder::linked_file(int process, const char* name)
     return make_vnode(path, status, process, name, 0);
 }
 
-static int type_of(const struct statx& status)
+int type_of(const struct statx& status)
 {
     switch (status.stx_mode & S_IFMT) {
     case S_IFREG:
@@ -436,7 +436,7 @@ void image_builder::add_real_vnode(kernel::vnode& file, std::uint64_t number)
 }
 
 // The kernel appends " (deleted)" to removed names, but a file can really have such a name.
-static bool is_deleted(const std::string& path, const struct statx& file)
+bool is_deleted(const std::string& path, const struct statx& file)
 {
     struct statx found {};
     return path.ends_with(" (deleted)") &&
