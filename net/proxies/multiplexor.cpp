@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <iterator>
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 // The loop then reads the end of the connection, and removes the client or nexus.
@@ -16,13 +18,27 @@ static void disconnect(Socket* peer)
 
 int Multiplexor::getAvailableChannel()
 {
-    // Answers to the previous client may still arrive.
+    // Answers to the previous client may still arrive, even if none has arrived yet.
     constexpr std::chrono::milliseconds delay(250);
-    if (recycleBin.empty() || clock::now() - recycleBin.front().since < delay)
+    const clock::time_point now = clock::now();
+    // On a slow or broken connection, that client's requests may not have arrived either.
+    const std::uint64_t arrived = arrivedAtNexus();
+    for (released& one : recycleBin)
+        if (one.sentBefore > arrived)
+            one.since = now;
+    if (recycleBin.empty() || now - recycleBin.front().since < delay)
         return nextAvailableChannel++;
     int channel = recycleBin.front().channel;
     recycleBin.pop_front();
     return channel;
+}
+
+std::uint64_t Multiplexor::arrivedAtNexus() const
+{
+    int unacknowledged = 0;
+    if (nexus)
+        ioctl(nexusFD(), SIOCOUTQ, &unacknowledged);
+    return sentToNexus - frame.size() - unacknowledged;
 }
 
 void Multiplexor::delayReuse(int channel)
@@ -49,7 +65,7 @@ void Multiplexor::removeClient(Socket* client)
     if (found == sockMap.end())
         return;
     unsent.erase(client);
-    recycleBin.push_back({found->second, clock::now()});
+    recycleBin.push_back({found->second, clock::now(), sentToNexus});
     chanMap.erase(found->second);
     sockMap.erase(found);
 }
@@ -163,5 +179,6 @@ void Multiplexor::deliverClientInput(Socket* client, const char* data, int lengt
     const auto* headerBytes = reinterpret_cast<const char*>(header);
     frame.insert(frame.end(), headerBytes, headerBytes + sizeof header);
     frame.insert(frame.end(), data, data + length);
+    sentToNexus += sizeof header + length;
     sendToNexus();
 }

@@ -51,6 +51,8 @@ public:
 private:
     // Called when an answer arrives for a channel that has no client: more may follow.
     void delayReuse(int channel);
+    // How many bytes the other end of the nexus is known to have received.
+    std::uint64_t arrivedAtNexus() const;
 
     using ChannelToSocketMap = std::map<int, Socket*>;
     using SocketToChannelMap = std::map<Socket*, int>;
@@ -61,11 +63,13 @@ private:
     using clock = std::chrono::steady_clock;
     struct released {
         int channel;
-        clock::time_point since; // when its client left, or an answer arrived after that
+        clock::time_point since;
+        std::uint64_t sentBefore; // bytes sent to the nexus before this client left
     };
     std::list<released> recycleBin; // oldest first
     int nextAvailableChannel = 1;
     std::vector<char> frame; // unsent data for the nexus
+    std::uint64_t sentToNexus = 0;
     struct backlog {
         std::string data;
         std::size_t taken = 0; // bytes at the start that were sent; removed when that is cheap

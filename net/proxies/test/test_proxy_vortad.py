@@ -133,6 +133,19 @@ class ProxyVortad(unittest.TestCase):
                 client.sendall(b"x")
                 self.assertEqual(receive(nexus, 9), frame(2, b"x"))
 
+    def test_a_channel_is_not_reused_before_its_requests_have_arrived(self):
+        proxy = Proxy(self)
+        with proxy.join_nexus() as nexus:
+            nexus.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 1 << 16)
+            leaving, count = self.join(proxy, nexus, 1), proxy.descriptors()
+            leaving.sendall(bytes(400_000))  # more than arrives while the nexus does not read
+            leaving.close()
+            wait_until(lambda: proxy.descriptors() < count)
+            time.sleep(REUSE_DELAY)
+            with connect(proxy.client_port) as client:
+                nexus.sendall(frame(1, b"old") + frame(2, b"new"))
+                self.assertEqual(receive(client, 3), b"new")
+
     def test_a_client_that_vanishes_does_not_affect_others(self):
         proxy = Proxy(self)
         with proxy.join_nexus() as nexus:
