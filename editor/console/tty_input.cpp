@@ -1,5 +1,5 @@
 // What terminals send: keys, and pasted texts between two signs. Each text becomes one event, so that nothing in it is
-// taken for keys.
+// taken for keys. It may contain the signs, too, so it ends with the last one. The signs are left out.
 
 #include "console/command_loop.hpp"
 #include "console/console.hpp"
@@ -60,35 +60,42 @@ static bool text_begins(tty_console_data* tty)
 }
 
 // Terminals send the key RET for a newline.
-static Lisp_Object text_with_newlines(string_view bytes)
+static std::string clean_text(string_view bytes)
 {
     std::string text;
-    for (size_t i = 0; i < bytes.size(); ++i)
-        if (!bytes.substr(i).starts_with("\r\n"))
-            text += bytes[i] == '\r' ? '\n' : bytes[i];
-    return string_from_bytes(text.data(), int(text.size()));
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        string_view rest = bytes.substr(i);
+        if (rest.starts_with(beginning_sign) || rest.starts_with(end_sign))
+            i += end_sign.size() - 1;
+        else if (!rest.starts_with("\r\n"))
+            text += rest[0] == '\r' ? '\n' : rest[0];
+    }
+    return text;
+}
+
+static std::string read_text(tty_console_data* tty)
+{
+    bool has_end = false;
+    int searched = 0;
+    do {
+        has_end = has_end || bytes_read(tty).find(end_sign, size_t(searched)) != string_view::npos;
+        searched = std::max(0, tty->input.cur - int(end_sign.size()));
+    } while (read_bytes(tty, SIZE_MAX, has_end ? escape_pause : text_pause) > 0);
+    string_view bytes = bytes_read(tty);
+    size_t end = has_end ? bytes.rfind(end_sign) + end_sign.size() : bytes.size();
+    size_t half_letter = has_end ? 0 : size_t(size_of_begun_letter(bytes));
+    std::string text = clean_text(bytes.substr(0, end - half_letter));
+    dynarr_delete_range(&tty->input, 0, int(end));
+    return text;
 }
 
 static void take_text(event* e, console* c)
 {
-    tty_console_data* tty = tty_data(c);
-    size_t start = beginning_sign.size(), searched = start, end;
-    while ((end = bytes_read(tty).find(end_sign, searched)) == string_view::npos) {
-        searched = std::max(start, size_t(tty->input.cur) - end_sign.size());
-        if (read_bytes(tty, SIZE_MAX, text_pause) <= 0)
-            break;
-    }
-    string_view bytes = bytes_read(tty);
-    size_t next = bytes.size();
-    if (end == string_view::npos)
-        end = next - size_t(size_of_begun_letter(bytes));
-    else
-        next = end + end_sign.size();
+    std::string text = read_text(tty_data(c));
     e->type_code = event_type_code::misc_user;
     e->channel = to_lisp(c);
     e->misc_user = {intern_zstring("insert-pasted-text"),
-                    text_with_newlines(bytes.substr(start, end - start))};
-    dynarr_delete_range(&tty->input, 0, int(next));
+                    string_from_bytes(text.data(), int(text.size()))};
 }
 
 // ---- Keys
@@ -109,24 +116,27 @@ static void delete_console_without_input(Lisp_Object console)
     console_io_error_delete(console);
 }
 
-// Not at once: the event source still works with the console.
-static void delete_console_later(console* c)
+// Returns false if there is no byte. If the terminal is gone, half of its last letter is dropped.
+static bool read_byte(console* c)
 {
-    queue_magic_eval_event(delete_console_without_input, to_lisp(c));
-    unwatch_console_input(c);
+    ptrdiff_t count = read_bytes(tty_data(c), 1, 0);
+    // EAGAIN: another program has read the input. EINTR: the editor was stopped here.
+    if (count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR)) {
+        tty_data(c)->input.cur -= size_of_begun_letter(bytes_read(tty_data(c)));
+        // Not at once: the event source still works with the console.
+        queue_magic_eval_event(delete_console_without_input, to_lisp(c));
+        unwatch_console_input(c);
+    }
+    return count > 0;
 }
 
 bool read_key_event_from_fd(event* e, console* c)
 {
     tty_console_data* tty = tty_data(c);
-    if (tty->input.cur == 0) {
-        ptrdiff_t count = read_bytes(tty, 1, 0);
-        // EAGAIN: another program has read the input. EINTR: the editor was stopped here.
-        if (count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR))
-            delete_console_later(c);
-        if (count <= 0)
-            return false;
+    while ((tty->input.cur == 0 || size_of_begun_letter(bytes_read(tty)) > 0) && read_byte(c)) {
     }
+    if (tty->input.cur == 0)
+        return false;
     if (text_begins(tty))
         take_text(e, c);
     else
