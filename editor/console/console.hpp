@@ -3,7 +3,7 @@
 
 #include "console/console_type.hpp"
 
-// The slots that Lisp variables may live in; only some do (console.cpp has their modes).
+// Some of these slots are Lisp variables (console_variables.cpp).
 struct console_slots {
     Lisp_Object name;
     Lisp_Object connection, canonical_connection;

@@ -84,7 +84,7 @@ struct console_type_ops {
     void (*frame_set_properties_op)(frame* f, Lisp_Object plist) = nullptr;
     void (*frame_set_char_size_op)(frame* f, int columns, int rows) = nullptr;
     void (*frame_set_position_op)(frame* f, int x, int y) = nullptr;
-    int (*frame_visible_p_op)(frame* f) = nullptr; // below 0: hidden behind others
+    int (*frame_visible_p_op)(frame* f) = nullptr; // below 0: covered by others
     bool (*frame_fully_visible_p_op)(frame* f) = nullptr;
     bool (*frame_iconified_p_op)(frame* f) = nullptr;
     void (*frame_set_title_op)(frame* f, const char* title) = nullptr;

@@ -33,8 +33,8 @@ static constexpr console& slots = console_local_slot_modes;
 constinit forwarded_variable console_slot_variables[] = {
     // A keymap that replaces all others but the global one on this console, or nil.
     {"overriding-terminal-local-map", in_console, &slots.overriding_terminal_local_map},
-    // The prefix argument for the next command, as typed.
-    // It is nil, a number, `-', or a list of a number for C-u's.
+    // The raw prefix argument for the next command.
+    // It is nil, a number, `-', or, after C-u, a list of one number.
     {"prefix-arg", in_console, &slots.prefix_arg},
     // Non-nil while a keyboard macro is being recorded on this console.
     {"defining-kbd-macro", in_console, &slots.defining_kbd_macro},

@@ -208,7 +208,7 @@ static Lisp_Object device_class(Lisp_Object device)
 }
 
 // (set-device-class DEVICE CLASS)
-// Say that the terminal DEVICE shows colours (`color'), shades (`grayscale') or neither (`mono').
+// Set whether the terminal DEVICE shows colours (`color'), shades (`grayscale') or neither (`mono').
 static Lisp_Object set_device_class(Lisp_Object device, Lisp_Object device_class)
 {
     ::device* d = resolve_device_arg(device);
@@ -277,7 +277,7 @@ static Lisp_Object device_baud_rate(Lisp_Object device)
 }
 
 // (set-device-baud-rate DEVICE RATE)
-// Say that the line to DEVICE carries RATE bits per second.
+// Set the assumed speed of the line to DEVICE to RATE bits per second.
 // Return RATE.
 static Lisp_Object set_device_baud_rate(Lisp_Object device, Lisp_Object rate)
 {

@@ -158,7 +158,7 @@ static void before_command()
     command_start_buffer = current_buffer();
     run_hook_disabling_on_error("Error in `pre-command-hook' (setting hook to nil)",
                                 symbols.pre_command_hook, true);
-    // A function may leave another buffer current, but the command is for the selected window's.
+    // A function may leave another buffer current, but the command must act on that of the selected window.
     if (current_buffer() != command_start_buffer)
         make_selected_buffer_current();
 }
@@ -406,11 +406,11 @@ constinit forwarded_variable dispatch_variables[] = {
     {"last-command-char", last_command_char},
     // The event of the mouse or of a menu that called the running command, or nil.
     {"current-mouse-event", current_mouse_event},
-    // The command that ran before this one.
-    // A command may look whether it goes on with the same work.
+    // The previous command.
+    // A command can test this to continue what the previous one did.
     {"last-command", last_command},
     // The running command.
-    // It may set this to what the next one shall see in `last-command'.
+    // It may set this to the value of `last-command' for the next command.
     {"this-command", this_command},
 };
 

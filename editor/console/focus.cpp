@@ -43,9 +43,9 @@ static void redraw_cursor(Lisp_Object f)
         redraw_frame_cursor(as<frame>(f), true);
 }
 
-void apply_focus_change(Lisp_Object told)
+void apply_focus_change(Lisp_Object data)
 {
-    focus_change change(told);
+    focus_change change(data);
     device* d = change.d;
     if (!d->live())
         return;
@@ -80,10 +80,10 @@ static Lisp_Object restore_after_focus_select(Lisp_Object f)
     return nil;
 }
 
-void apply_focus_change_deferred(Lisp_Object told)
+void apply_focus_change_deferred(Lisp_Object data)
 {
-    gc_protect guard(told);
-    focus_change change(told);
+    gc_protect guard(data);
+    focus_change change(data);
     device* d = change.d;
     if (!d->live())
         return;

@@ -22,7 +22,7 @@ struct modifier_name {
 static constinit modifier_name modifier_names[] = {
     {modifier_meta, "meta"},   {modifier_control, "control"}, {modifier_super, "super"},
     {modifier_hyper, "hyper"}, {modifier_alt, "alt"},         {modifier_shift, "shift"},
-    {modifier_alt, "symbol"}, // only read
+    {modifier_alt, "symbol"}, // accepted, but not written
 };
 
 // A button is pressed and released; 1 to 3 have older names too.

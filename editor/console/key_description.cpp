@@ -136,7 +136,7 @@ Lisp_Object key_description(Lisp_Object keys)
 
 // (text-char-description CHARACTER)
 // Return CHARACTER as the current buffer shows it.
-// Control characters are shown as ^X or in octal, by `ctl-arrow'.
+// Control characters are shown as ^X or in octal, depending on `ctl-arrow'.
 static Lisp_Object text_char_description(Lisp_Object character)
 {
     while (is<event>(character)) {
@@ -401,7 +401,7 @@ static Lisp_Object where_is(Lisp_Object definition, std::vector<Lisp_Object> map
     gc_protect_array maps_guard(maps.data(), int(maps.size()));
     for (; search.map_index < maps.size(); ++search.map_index) {
         Lisp_Object before = search.found;
-        // The parents serve only when the map itself has nothing.
+        // The parents are searched only if no key of the map itself was found.
         Lisp_Object done = for_keymap_and_parents(maps[search.map_index], [&](keymap* m) {
             return box_bool(search.search(to_lisp(m), 0) || search.found != before);
         });
@@ -590,7 +590,7 @@ static void insert_rows(std::vector<described_binding>& rows, const std::string&
     }
 }
 
-static Lisp_Object shadows_behind(Lisp_Object shadow, Lisp_Object prefix)
+static Lisp_Object shadows_after(Lisp_Object shadow, Lisp_Object prefix)
 {
     std::vector<key_data> keys;
     for (int i = 0; i < as_vector(prefix).size; ++i)
@@ -615,7 +615,7 @@ static void insert_keymap_tree_description(Lisp_Object map, bool partial, Lisp_O
     gc_protect guard(maps, shadow);
     for (; is_cons(maps); maps = cdr_of(maps)) {
         Lisp_Object keys = car_of(car_of(maps));
-        binding_table table{partial, mice_only, shadows_behind(shadow, keys)};
+        binding_table table{partial, mice_only, shadows_after(shadow, keys)};
         gc_protect table_guard(table.shadows, table.visited, table.found);
         for_keymap_and_parents(cdr_of(car_of(maps)), [&](keymap* m) {
             table.add_map(to_lisp(m));

@@ -76,12 +76,12 @@ static void add_extent_keymaps_at(Lisp_Object object, int position, map_collecto
 static void add_minor_mode_keymaps(Lisp_Object buffer, map_collector& maps)
 {
     Lisp_Object rest = symbol_value_seen_from_buffer(symbols.minor_mode_map_alist, buffer);
-    Lisp_Object behind = rest; // moves at half the speed, so that both meet in a circular list
-    gc_protect guard(rest, behind);
+    Lisp_Object slow = rest; // moves at half the speed, so that both meet in a circular list
+    gc_protect guard(rest, slow);
     int passed = 0;
-    for (; is_cons(rest) && (rest != behind || passed == 0); rest = cdr_of(rest)) {
-        if (passed++ % 2 != 0 && is_cons(behind))
-            behind = cdr_of(behind);
+    for (; is_cons(rest) && (rest != slow || passed == 0); rest = cdr_of(rest)) {
+        if (passed++ % 2 != 0 && is_cons(slow))
+            slow = cdr_of(slow);
         quit_check();
         Lisp_Object entry = car_of(rest);
         if (!is_cons(entry) || !is_symbol(car_of(entry)))
@@ -204,8 +204,8 @@ std::vector<Lisp_Object> all_relevant_keymaps(Lisp_Object event_or_keys)
 // ---- Looking up
 
 // Looks up KEYS from INDEX on in the keymap PREFIX. If the result is a number, it includes the keys before INDEX.
-static Lisp_Object look_up_behind(Lisp_Object prefix, const key_data* keys, int count, int index,
-                                  bool accept_default)
+static Lisp_Object look_up_after(Lisp_Object prefix, const key_data* keys, int count, int index,
+                                 bool accept_default)
 {
     Lisp_Object result = lookup_keys_in_keymap(prefix, keys + index, count - index, accept_default);
     return is_integer(result) ? box_int(unbox_int(result) + index) : result;
@@ -221,7 +221,7 @@ static Lisp_Object look_up_meta_prefix(keymap* map, const key_data* keys, int co
                           : keymap_lookup_one(
                                 object, {box_int(modifier_meta * modifier_keymap_unit), 0}, false);
     if (Lisp_Object prefix = coerce_to_keymap(own, false, true); own != nil && prefix != nil)
-        return look_up_behind(prefix, keys, count, 1, accept_default);
+        return look_up_after(prefix, keys, count, 1, accept_default);
     if (keys[1].modifiers & modifier_meta)
         return nil;
     key_data with_meta = {keys[1].keysym, keys[1].modifiers | modifier_meta};
@@ -229,7 +229,7 @@ static Lisp_Object look_up_meta_prefix(keymap* map, const key_data* keys, int co
     if (count == 2 || binding == nil)
         return binding;
     Lisp_Object prefix = coerce_to_keymap(binding, false, true);
-    return prefix == nil ? nil : look_up_behind(prefix, keys, count, 2, accept_default);
+    return prefix == nil ? nil : look_up_after(prefix, keys, count, 2, accept_default);
 }
 
 static Lisp_Object look_up_here(keymap* map, const key_data* keys, int count, bool accept_default)
@@ -240,7 +240,7 @@ static Lisp_Object look_up_here(keymap* map, const key_data* keys, int count, bo
     if (binding == nil || count == 1)
         return binding;
     Lisp_Object prefix = coerce_to_keymap(binding, false, true);
-    return prefix == nil ? box_int(1) : look_up_behind(prefix, keys, count, 1, accept_default);
+    return prefix == nil ? box_int(1) : look_up_after(prefix, keys, count, 1, accept_default);
 }
 
 Lisp_Object lookup_keys_in_keymap(Lisp_Object start, const key_data* keys, int count,
@@ -316,9 +316,9 @@ static std::vector<key_data> keys_from_arg(Lisp_Object sequence)
 
 // (lookup-key KEYMAP KEYS &optional ACCEPT-DEFAULT)
 // Return the binding of KEYS in KEYMAP and its parents, or nil.
-// KEYS is a string, a vector or one key. The value is a number if so many of
-// the keys are a complete sequence already. With ACCEPT-DEFAULT, the keymap's
-// default binding counts.
+// KEYS is a string, a vector or one key. The value is a number if that many
+// keys at the beginning are already a complete sequence. With ACCEPT-DEFAULT,
+// the default binding of a keymap is used for keys that it does not bind.
 static Lisp_Object lookup_key(Lisp_Object map, Lisp_Object keys, Lisp_Object accept_default)
 {
     std::vector<key_data> parsed = keys_from_arg(keys);

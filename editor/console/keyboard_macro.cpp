@@ -81,8 +81,8 @@ static Lisp_Object start_kbd_macro(Lisp_Object append)
 
 // (end-kbd-macro &optional ARG)
 // Stop recording a keyboard macro; `call-last-kbd-macro' executes it.
-// With ARG, execute it ARG - 1 times at once: typing it counts as the first
-// time. With an ARG of 0, execute it until an error.
+// With ARG, execute it ARG - 1 times: typing it was the first time.
+// With an ARG of 0, execute it until an error.
 static Lisp_Object end_kbd_macro(Lisp_Object argument)
 {
     console* c = selected_console_or_null();

@@ -30,8 +30,8 @@ struct pending_timeout {
     int32_t timer_id; // of the timer that is armed for it
     Lisp_Object function, object;
     timeval due;
-    int64_t resignal_ms;     // 0: only once
-    bool error_told = false; // of an earlier repetition
+    int64_t resignal_ms;         // 0: only once
+    bool error_reported = false; // of an earlier repetition
 };
 
 // The newest timeouts come first.
@@ -181,7 +181,7 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object)
         cancel_endless_timeout("Error in timeout callback (disabling it)", id, false);
     else if (car_of(condition) == errors.quit)
         echo_message("Quit");
-    else if (!next || !std::exchange(next->error_told, true))
+    else if (!next || !std::exchange(next->error_reported, true))
         queue_error_warning("Error in timeout callback", condition);
     if (watch.was_quit())
         quit_flag = t; // C-g is also for the command or question that waits

@@ -200,14 +200,13 @@ void tty_emit_capability(const console* c, const char* capability)
     append_capability(tty_data(c), capability);
 }
 
-// The mouse copies all blanks that were written. The blank for the end of the line was just written, and is cleared,
-// too.
+// When the mouse copies text, terminals include written blanks, but not cleared columns. So the blank that was just
+// written for the end of the line is cleared, too.
 void tty_clear_line_end(const console* c)
 {
     tty_console_data* tty = tty_data(c);
-    bool is_behind_text =
-        tty->real_cursor_x == tty->cursor_x && tty->real_cursor_y == tty->cursor_y;
-    if (is_behind_text && tty->cursor_x > 0 && tty->output.cur > 0 &&
+    bool is_after_text = tty->real_cursor_x == tty->cursor_x && tty->real_cursor_y == tty->cursor_y;
+    if (is_after_text && tty->cursor_x > 0 && tty->output.cur > 0 &&
         tty->output.data[tty->output.cur - 1] == ' ') {
         --tty->output.cur;
         tty->real_cursor_x = --tty->cursor_x;

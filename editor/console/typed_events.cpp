@@ -56,7 +56,7 @@ void reset_auto_save_keystroke_count()
     keys_since_auto_save = 0;
 }
 
-static bool auto_save_telling_errors()
+static bool auto_save_reporting_errors()
 {
     bool failed;
     Lisp_Object condition =
@@ -70,11 +70,11 @@ static bool auto_save_telling_errors()
 static void auto_save_now()
 {
     keys_since_auto_save = 0;
-    if (auto_save_telling_errors())
+    if (auto_save_reporting_errors())
         return;
     int depth = binding_depth();
     bind_dynamically(symbols.auto_save_hook, nil);
-    auto_save_telling_errors();
+    auto_save_reporting_errors();
     unwind_to_depth(depth);
 }
 

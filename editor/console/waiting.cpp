@@ -130,8 +130,8 @@ static Lisp_Object sleep_for(Lisp_Object seconds)
     return deallocate_event(event);
 }
 
-// A process that has closed its output may still change its status.
-static bool may_be_heard_of(const process* p)
+// Whether there may be more output or another status. A process that has closed its output can still end.
+static bool may_report_more(const process* p)
 {
     return p->output_watched ||
            (!network_process_p(p) && p->filter != t && p->status == process_symbols.run);
@@ -178,7 +178,7 @@ static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object second
         if (p ? p->status != status_before : any_changed)
             break;
         if (id != nil ? !timeout_pending_p(unbox_int(id), false)
-            : p       ? !may_be_heard_of(p)
+            : p       ? !may_report_more(p)
                       : !backend_input_pending(false))
             break;
         quit_check();

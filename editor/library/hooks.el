@@ -1,9 +1,9 @@
-;;; hooks.el --- functions that are called at given moments
+;;; hooks.el --- functions that are called when something happens
 
 (defun add-hook (hook function &optional append local)
   "Add FUNCTION to the functions of HOOK, a symbol, unless it is there already.
-It comes first, with APPEND last. With LOCAL it is added only for the current buffer, where the functions
-that hold everywhere still run."
+It becomes the first one, or with APPEND the last one. With LOCAL, it is added for the current buffer only,
+which still runs the global functions, too."
   (cond ((null local)
          (set-default hook (hook-with (if (default-boundp hook) (default-value hook)) function append)))
         (t (unless (local-variable-p hook (current-buffer))
@@ -11,7 +11,7 @@ that hold everywhere still run."
            (set hook (hook-with (symbol-value hook) function append)))))
 
 (defun remove-hook (hook function &optional local)
-  "Remove FUNCTION from the functions of HOOK, with LOCAL from those of the current buffer only."
+  "Remove FUNCTION from the functions of HOOK, or with LOCAL from those of the current buffer."
   (cond ((null local)
          (if (default-boundp hook)
              (set-default hook (hook-without (default-value hook) function))))
@@ -22,11 +22,11 @@ that hold everywhere still run."
              (set hook functions))))))
 
 (defun hook-functions (value)
-  "Return VALUE, that of a hook, as a list: it may also be a single function."
+  "Return the value VALUE of a hook as a list of functions. It may be a single function."
   (if (and (listp value) (not (eq (car value) 'lambda))) value (list value)))
 
 (defun hook-with (value function append)
-  "Return the functions of the hook's VALUE and FUNCTION, at the end when APPEND is true."
+  "Return the functions of the hook's VALUE with FUNCTION added, at the end if APPEND is non-nil."
   (let ((functions (hook-functions value)))
     (cond ((member function functions) functions)
           (append (append functions (list function)))

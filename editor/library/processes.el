@@ -1,13 +1,13 @@
 ;;; processes.el --- running other programs
 
-;; ---- Programs, and connections to others
+;; ---- Programs and network connections
 
 (defun call-process (program &optional infile buffer display &rest arguments)
   "Run PROGRAM with the ARGUMENTS, which are strings, and wait for it to end.
 Its input comes from the file INFILE; nil means that there is none. Its output is inserted into BUFFER at
-point: a buffer or its name, t for the current buffer, nil to drop it, or 0 to drop it and not wait for the
-program. BUFFER may also be (REAL-BUFFER STDERR), where STDERR says what happens to error messages: t puts
-them with the output, nil drops them, and a string names a file for them.
+point: a buffer or its name, t for the current buffer, nil to discard it, or 0 to discard it and not wait for
+the program. BUFFER may also be (REAL-BUFFER STDERR), where STDERR is the place for error messages: t for the
+same place as the output, nil to discard them, or the name of a file.
 A non-nil DISPLAY shows the output as it arrives.
 Return the exit status, or a string that describes the signal that ended the program. Without waiting,
 return nil."
@@ -20,15 +20,15 @@ return nil."
 
 (defun call-process-region (start end program &optional delete buffer display &rest arguments)
   "Run PROGRAM with the text between START and END as its input, and wait for it to end.
-If START is a string, that is the input. With DELETE, the text is deleted when the program has ended. The
-other arguments and the value are those of `call-process'."
+If START is a string, that is the input. With DELETE, the text is deleted after the program has ended. The
+other arguments and the value are as in `call-process'."
   (let* ((directory (make-temp-name (expand-file-name "tessel" (temporary-directory))))
          (file (concat directory "/input")))
     (make-private-directory directory)
     (unwind-protect
         (progn
-          ;; The program gets the text as the buffer has it, not in a file format. Auto-save files keep their
-          ;; format, which may encrypt.
+          ;; The program gets the text as it is in the buffer, without a file format. Auto-save files keep their
+          ;; format, which may encrypt them.
           (let ((buffer-file-format nil) (auto-save-file-format t) write-region-annotate-functions)
             (write-region start end file nil 'quiet))
           (if (not (and delete (not (stringp start))))
@@ -46,8 +46,8 @@ other arguments and the value are those of `call-process'."
 
 (defun start-process (name buffer program &rest arguments)
   "Start PROGRAM with the ARGUMENTS, which are strings, and return the process for it.
-NAME is the process's name; it is changed when there is one of that name already. Its output is inserted
-into BUFFER, a buffer or the name of one, which is made if need be; nil means that there is none.
+NAME is the name of the process; if another process has it, a number is added. The output is inserted into
+BUFFER, a buffer or its name, which is created if necessary; nil means no buffer.
 See also `set-process-filter', `set-process-sentinel' and `process-send-string'."
   (apply 'start-process-internal name buffer program arguments))
 
@@ -58,7 +58,7 @@ name of a service or the number of a port."
   (open-network-stream-internal name buffer host service))
 
 (defun processes-may-end-p ()
-  "Return t unless there are processes which the user wants to keep when asked.
+  "Return t if no processes are active, or if the user agrees to kill them.
 See also `process-kill-without-query'."
   (let (active)
     (dolist (process (process-list))
@@ -74,10 +74,10 @@ See also `process-kill-without-query'."
 
 (defun shell-command (command &optional output)
   "Run COMMAND with the shell, and show what it writes. Return its exit status.
-If COMMAND ends in `&', it runs while you go on, and its process is returned.
-What it writes goes to the buffer \"*Shell Command Output*\", or to OUTPUT if that is a buffer or the name of
-one; in both it replaces what was there. With another OUTPUT that is not nil, interactively with a prefix
-argument, it is inserted at point, unless COMMAND ends in `&'."
+If COMMAND ends in `&', don't wait for its end, and return its process.
+The output replaces the text of the buffer \"*Shell Command Output*\", or of OUTPUT if that is a buffer or its
+name. With any other non-nil OUTPUT, interactively with a prefix argument, it is inserted at point, unless
+COMMAND ends in `&'."
   (interactive (list (read-string "Shell command: " nil 'shell-command-history) current-prefix-arg))
   (if (string-match "[ \t\n]*&[ \t\n]*\\'" command)
       (start-shell-command (substring command 0 (match-beginning 0)) output)
@@ -90,8 +90,8 @@ argument, it is inserted at point, unless COMMAND ends in `&'."
 
 (defun shell-command-on-region (start end command &optional output replace)
   "Run COMMAND with the shell, with the text between START and END as its input. Return its exit status.
-What it writes goes where `shell-command' puts it; OUTPUT is as there. With REPLACE, interactively with a
-prefix argument, it takes the place of the text."
+OUTPUT is as in `shell-command'. With REPLACE, interactively with a prefix argument, the output replaces the
+text between START and END."
   (interactive (let ((command (save-excursion ; the user may look something up in the text
                                 (read-string "Shell command on region: " nil 'shell-command-history))))
                  (list (region-beginning) (region-end) command current-prefix-arg current-prefix-arg)))
@@ -109,13 +109,13 @@ prefix argument, it takes the place of the text."
     status))
 
 (defun replace-region-by-output (start end command)
-  "Run COMMAND with the text between START and END as its input, and put what it writes in place of the text.
-Return its exit status. Point goes to the end of the new text if it was in the old one."
+  "Run COMMAND with the text between START and END as its input, and replace that text with the output.
+Return the exit status. If point was in the old text, it moves to the end of the new text."
   (let* ((last (max start end))
          (point (if (or (< (point) (min start end)) (> (point) last)) (point-marker)))
          (input-start (copy-marker (min start end)))
          (output-start (copy-marker last))
-         ;; If the editor ends while the command runs, it saves the text, which must not hold half of the output.
+         ;; If the editor ends while the command runs, it saves the text, which must not have half of the output.
          (output (get-buffer-create (generate-new-buffer-name " *output*")))
          output-end status)
     (unwind-protect
@@ -131,7 +131,8 @@ Return its exit status. Point goes to the end of the new text if it was in the o
     status))
 
 (defun start-shell-command (command output)
-  "Start COMMAND with the shell, and show the buffer for what it writes, as OUTPUT says. Return the process."
+  "Start COMMAND with the shell, and show the buffer for its output. Return the process.
+OUTPUT is as in `shell-command'."
   (check-shell-directory)
   (let* ((buffer (if (eq output t) (current-buffer) (shell-command-buffer output)))
          (process (start-process "Shell" buffer shell-file-name "-c" command)))
@@ -139,7 +140,7 @@ Return its exit status. Point goes to the end of the new text if it was in the o
     process))
 
 (defun shell-command-buffer (output)
-  "Return the buffer for what a shell command writes, emptied: OUTPUT if that is a buffer or the name of one."
+  "Empty and return the buffer for the output of a shell command: OUTPUT if that is a buffer or its name."
   (let ((buffer (get-buffer-create (if (or (stringp output) (bufferp output)) output
                                      "*Shell Command Output*")))
         (directory default-directory))
@@ -156,7 +157,7 @@ Return its exit status. Point goes to the end of the new text if it was in the o
     buffer))
 
 (defun show-shell-command-output (buffer status)
-  "Show what a shell command has written to BUFFER: a single line as a message. STATUS says how it ended."
+  "Show the output of a shell command in BUFFER, a single line as a message. STATUS is its exit status."
   (let (line)
     (save-excursion
       (set-buffer buffer)
@@ -168,5 +169,5 @@ Return its exit status. Point goes to the end of the new text if it was in the o
       (goto-char (point-min)))
     (cond ((null line) (display-buffer buffer))
           ((not (string= line "")) (message "%s" line))
-          ((equal status 0) (message "(The command has written nothing)"))
-          (t (message "(The command has written nothing, and failed: %s)" status)))))
+          ((equal status 0) (message "(The command printed nothing)"))
+          (t (message "(The command printed nothing, and failed: %s)" status)))))

@@ -1,4 +1,4 @@
-;; Who called whom: backtraces, single calls, and whether a user did.
+;; Backtraces, single calls, and `interactive-p'.
 
 (defun shown-calls (form &optional detailed)
   "The backtrace inside of FORM, which calls `trace', up to FORM."
@@ -15,7 +15,7 @@
        "  trace(1 \"a\")\n  (list (trace 1 \"a\") 2)\n"
        (shown-calls '(list (trace 1 "a") 2)))
 
-(check "bindings, catches and clean-up forms among them"
+(check "with bindings, catches and clean-up forms"
        (concat "  # bind (args)\n  trace()\n  # (unwind-protect ...)\n  (unwind-protect (trace))\n"
                "  # (catch tag ...)\n  (catch (quote tag) (unwind-protect (trace)))\n"
                "  # (condition-case ... . ((error 1)))\n"
@@ -30,7 +30,7 @@
        (list (eval '(backtrace-frame 0)) (eval '(if t (backtrace-frame 1)))
              (backtrace-frame 10000)))
 
-(check "a command knows whether a user called it" '((t) (nil) (t) (nil) (nil))
+(check "`interactive-p'" '((t) (nil) (t) (nil) (nil))
        (progn
          (fset 'command '(lambda () (interactive) (if t (list (interactive-p)))))
          (setq noninteractive nil)
@@ -39,7 +39,7 @@
                       (progn (setq noninteractive t) (command-execute 'command)))
            (setq noninteractive t))))
 
-(check "a marked call enters the debugger with its value, which can be replaced"
+(check "a marked call enters the debugger when it returns; the debugger can replace its value"
        '(new (exit old) "* marked()")
        (let* (reason star
               (debugger '(lambda (&rest args) (setq reason args) 'new))

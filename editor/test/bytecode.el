@@ -1,11 +1,11 @@
 ;; The byte-code interpreter: every instruction, and code that is broken.
 
 (defun run (constants depth &rest bytes)
-  "Run the code of BYTES. A list among them stands for its elements."
+  "Run the code of BYTES, a list of numbers and of lists of numbers."
   (byte-code (concat (apply 'append (mapcar '(lambda (x) (if (listp x) x (list x))) bytes))) constants depth))
 
 (defun call (opcode arguments &rest operands)
-  "Return what the instruction OPCODE gives with ARGUMENTS on the stack; in case of an error, its symbol."
+  "Return the result of the instruction OPCODE with ARGUMENTS on the stack, or the symbol of its error."
   (let ((pushes nil) (i 0))
     (while (< i (length arguments))
       (setq pushes (cons (+ 192 i) pushes) i (1+ i)))
@@ -14,7 +14,7 @@
       (error (car error)))))
 
 (defun wrong-rows (rows)
-  "Return those of ROWS, each (OPCODE VALUE ARGUMENT...), that give another value, with that."
+  "Return those of ROWS, each (OPCODE VALUE ARGUMENT...), that have another result, with that result."
   (let (wrong)
     (while rows
       (let ((value (call (car (car rows)) (cdr (cdr (car rows))))))
@@ -53,7 +53,7 @@
               '(90 0.5 2 1.5) '(91 -5 5) '(91 -134217728 -134217728) '(91 -1.5 1.5) '(92 8 5 3)
               '(92 -134217728 134217727 1) '(92 wrong-type-argument a 1) '(93 5 5 3) '(94 3 5 3) '(95 15 5 3)
               '(165 2 7 3) '(165 arith-error 1 0) '(166 1 7 3))))
-(check "markers count as their positions"
+(check "markers are converted to their positions"
        '(t 6)
        (in-text "abcdef" (list (call 85 (list (copy-marker 5) 5)) (call 92 (list (copy-marker 5) 1)))))
 (check "instructions on text"
@@ -120,7 +120,7 @@
              (run [quit-flag t] 1 193 16 130 2 0)
            (quit t)))
 
-;; ---- Forms that the code hands to the evaluator, and what it undoes
+;; ---- Instructions that evaluate forms or restore a state
 
 (check "catch, condition-case and unwind-protect"
        '(5 (wrong-type-argument listp 1) (a done))
@@ -140,7 +140,7 @@
        (progn (run ["name" princ "text" a] 4 192 144 193 194 33 136 195 145 135)
               (list 'a (save-excursion (set-buffer "name") (buffer-substring)))))
 
-(check "what the layers above supply: a character, the window configuration"
+(check "`read-char' and `save-window-excursion'"
        '(120 nil (b restored))
        (let ((restored nil))
          (fset 'read-char '(lambda () ?x))
@@ -148,9 +148,9 @@
          (fset 'set-window-configuration '(lambda (configuration) (setq restored configuration)))
          (list (call 114 nil) (call 116 nil) (list (call 139 '(('a 'b))) restored))))
 
-;; ---- Broken code
+;; ---- Invalid code
 
-(check "broken code is an error"
+(check "invalid code is an error"
        '("no such opcode" "no such opcode" "no such opcode" "cut short" "cut short" "no such constant"
          "no such constant" "no such constant" "stack overflow" "stack overflow" "stack underflow"
          "stack underflow" "stack underflow" "stack underflow" "jump outside the code"
@@ -162,14 +162,14 @@
                '((0 135) (180 135) () (130 0) (129) (194 135) (14 200 135) (129 0 1 135)
                  (192 192 192 135) (192 137 137 135) (135) (136 135) (192 66 135) (192 36 135)
                  (130 200 0) (170 0) (192 132 255 255 135) (41 135))))
-(check "bindings that are left"
+(check "bindings that the code does not undo are an error"
        '(error "binding stack not balanced (serious byte compiler bug)")
        (let ((v 1)) (run [v 1] 1 193 24 193 135)))
 (check "arguments of byte-code"
        '((wrong-type-argument stringp 5) (wrong-type-argument vectorp 5) (wrong-type-argument natnump -1))
        (mapcar '(lambda (arguments) (condition-case e (apply 'byte-code arguments) (error e)))
                '((5 [] 1) ("" 5 1) ("" [] -1))))
-(check "a deep stack is no danger"
+(check "a stack that is too deep is an error"
        '(a error)
        (list (byte-code "\300\207" [a] 1000000)
              (condition-case e (byte-code "\300\207" [a] 134217727) (error (car e)))))

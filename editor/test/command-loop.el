@@ -19,7 +19,7 @@
        '(b a b)
        (typing "ba\C-xb" '(("a" (command 'a)) ("b" (command 'b)) ("\C-xb" (command 'b))) 'trace))
 
-(check "keys that a macro ends in the middle of are forgotten"
+(check "an unfinished key sequence at the end of a macro is dropped"
        '(a)
        (typing "\C-x" '(("a" (command 'a)) ("\C-xa" (command 'b))) '(progn (execute-kbd-macro "a") trace)))
 
@@ -45,14 +45,14 @@
                              (condition-case nil (execute-kbd-macro "A")
                                (undefined-keystroke-sequence 'error))))))
 
-(check "what commands know of each other"
+(check "`this-command' and `last-command'"
        '((second first) (first t))
        (let (seen)
          (fset 'first '(lambda () (interactive) (setq seen (cons (list this-command last-command) seen))))
          (fset 'second (symbol-function 'first))
          (typing "ab" '(("a" 'first) ("b" 'second)) 'seen)))
 
-(check "hooks run around each command; one with an error is taken out"
+(check "hooks run before and after each command; one with an error is set to nil"
        '(nil (after before after a before))
        (let ((pre-command-hook '(lambda () (setq trace (cons 'before trace))))
              (post-command-hook '(lambda () (setq trace (cons 'after trace)))))
@@ -75,7 +75,7 @@
                     (let ((list buffer-undo-list))
                       (list (car list) (nth 1 list) (nth 2 list) (nth 3 list)))))))
 
-(check "macros are repeated, an empty one not for ever, and symbols name them"
+(check "macros can be repeated and named by symbols; an empty one ends at once"
        '(6 error)
        (let ((count 0))
          (typing "" '(("a" '(lambda () (interactive) (setq count (1+ count)))))
@@ -84,7 +84,7 @@
                         (execute-kbd-macro [] 0)
                         (list count (condition-case nil (execute-kbd-macro 5) (error 'error)))))))
 
-(check "function keys come as several characters"
+(check "the characters that a terminal sends for a function key become that key"
        '((up) ((f1)) (b up))
        (let (seen)
          (define-key function-key-map "\e[A" [up])
@@ -95,7 +95,7 @@
                         (progn (execute-kbd-macro "r\e[B") (described seen))
                         (progn (execute-kbd-macro "\e[Ab") trace)))))
 
-(check "a recursive edit ends by a throw to exit, and its level with it"
+(check "a throw to `exit' ends a recursive edit and lowers `command-loop-level'"
        '((0 1) quit 0)
        (typing "rx" '(("r" '(lambda () (interactive) (recursive-edit)
                              (setq trace (cons command-loop-level trace))))
@@ -112,9 +112,9 @@
                '(let ((keys (recent-keys)))
                   (list (length keys) (event-key (aref keys 0)) (event-key (aref keys 99))))))
 
-;; ---- Events that were put back
+;; ---- Unread events
 
-(check "events that are put back come first, and only those of the user may be"
+(check "unread events are read first; they must be keys, mouse events or menu choices"
        '(?a (wrong-type-argument consp 5 unread-command-events) nil
          (wrong-type-argument command-event-p x unread-command-events)
          (wrong-type-argument eventp x unread-command-event) nil)
@@ -127,7 +127,7 @@
                (condition-case failure (progn (setq unread-command-event 'x) (next-event)) (error failure))
                unread-command-event)))
 
-(check "discarding input spares what is not the user's"
+(check "`discard-input' keeps events that the user did not cause"
        '(eval setq-done)
        (let (done)
          (enqueue-eval-event '(lambda (value) (setq done value)) 'setq-done)
@@ -135,7 +135,7 @@
          (let ((event (next-event)))
            (list (event-type event) (progn (dispatch-event event) done)))))
 
-(check "what waiting refuses, and that a batch run does not wait"
+(check "wrong times to wait are errors; in batch mode `sit-for' does not wait"
        '("timeout is negative" "timeout is non-positive"
          "timeout would exceed 32 bits when represented in milliseconds" "Can't add timeouts in -batch mode"
          "Can't read events in -batch mode" nil)

@@ -18,7 +18,7 @@
       (list value logged a b l global (current-buffer)))))
 
 (defun differences (forms)
-  "Return those of FORMS that give something else when they are compiled, with both outcomes."
+  "Return those of FORMS whose result changes when they are compiled, with both results."
   (let (result)
     (if collecting                      ; the compiler is interpreted here, and slow enough
         (setcdr forms nil))
@@ -87,7 +87,7 @@
           (/ 1 0) (list (max 1 2) (max 1) (max 1 2 3) (min 1 2)) (- 'x) (car) (car 1 2) (cons 1)
           (list (cadr l) (caddr l) (cddr l)) (cadr 1) (cadr 1 2) (substring "abcd" 1) (substring "abcd" 1 2)
           (list (< 1 2) (< 1 2 3) (> 1 2) (= 1 1.0) (>= 1 1) (<= 2 1)))))
-(check "exits and what is undone"
+(check "exits, and what they restore"
        nil
        (differences
         '((catch 'x (note 1) (throw 'x 2)) (catch 'x 1 2) (catch 'x) (throw 'x 1) (list (catch a b) 1)
@@ -118,9 +118,9 @@
             (list (save-restriction (narrow-to-region 2 4) (list (point-min) (point-max) (buffer-substring)))
                   (point-max) (progn (save-excursion (goto-char 1) (insert "x")) (point)) (insert) (insert ?a))))))
 
-;; ---- What compiled functions keep
+;; ---- Properties of compiled functions
 
-(check "parameters, documentation and the way to call it"
+(check "parameters, documentation and `interactive' form"
        '((x &optional y) "Doc." (interactive "P") (interactive nil) nil "value" t)
        (let ((f (byte-compile '(lambda (x &optional y) "Doc." (interactive "P") x))))
          (list (compiled-function-arglist f) (compiled-function-doc-string f) (compiled-function-interactive f)
@@ -150,14 +150,14 @@
 (defun called (&optional x)
   (interactive)
   (list (interactive-p) (condition-case nil (progn (if (interactive-p) t)) (error 1))))
-(check "a compiled function knows whether it was called interactively"
+(check "`interactive-p' in compiled functions"
        '((nil nil) (t t) (nil nil) (t t))
        (let ((noninteractive nil))
          (append (list (called) (call-interactively 'called))
                  (progn (byte-compile 'called) (list (called) (call-interactively 'called))))))
 
 (or collecting
-    (check "no function has an instruction for a call that it would refuse"
+    (check "instructions that call functions are used only for numbers of arguments that these accept"
            nil
            (let (wrong)
              (mapatoms '(lambda (name)

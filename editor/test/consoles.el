@@ -8,7 +8,7 @@
        (list (valid-console-type-p 'tty) (valid-console-type-p 'dead)
              (sort (delq 'x (console-type-list)) 'string-lessp)))
 
-(check "nil and \"stdio\" are the same place; what is open there is found, not made again"
+(check "nil and \"stdio\" are the same connection; an open device is found again"
        '(t t t t nil (error "No such console" tty "stdio") (error "No such device" "/no/such"))
        (list (eq (find-console nil) terminal-console) (eq (get-console "stdio" 'stream) terminal-console)
              (eq (make-device 'stream nil) terminal-device)
@@ -17,7 +17,7 @@
              (condition-case e (get-console "stdio" 'tty) (error e))
              (condition-case e (get-device "/no/such") (error e))))
 
-(check "arguments that are no consoles or devices"
+(check "arguments of wrong types are errors"
        '((error "Invalid device type" typewriter) (wrong-type-argument stringp 5)
          (wrong-type-argument consolep 5) (wrong-type-argument devicep 5)
          (wrong-type-argument console-tty-p t)
@@ -28,12 +28,12 @@
                '((make-device 'typewriter nil) (make-device 'stream 5) (console-name 5) (device-name 5)
                  (console-tty-terminal-type) (set-device-class nil 'mono))))
 
-(check "what is no terminal is left alone" '((error "Unable to open tty letter") "Dear Sir")
+(check "a file that is no terminal is not changed" '((error "Unable to open tty letter") "Dear Sir")
        (in-folder
          (put-file "letter" "Dear Sir")
          (list (condition-case e (make-device 'stream "letter") (error e)) (file-text "letter"))))
 
-(check "a stream has one frame, which nobody sees, and no size"
+(check "a stream has one frame, which is invisible, and no size"
        '(80 24 nil nil 38400 (error "Only one frame allowed on stream devices"))
        (list (frame-property terminal-frame 'height) (frame-property terminal-frame 'width) (frame-visible-p (selected-frame)) (device-pixel-width)
              (device-baud-rate) (condition-case e (make-frame nil terminal-device) (error e))))
@@ -43,7 +43,7 @@
     (make-frame nil device)
     device))
 
-(check "another console is selected, and gone when its last device is"
+(check "a console can be selected, and is deleted with its last device"
        '((t nil) (t t) (dead nil t t) (wrong-type-argument console-live-p))
        (let* ((device (open-other)) (console (device-console device)))
          (list (list (eq (selected-device) device) (eq (selected-console) terminal-console))
@@ -55,7 +55,7 @@
                             (equal (console-list) (list terminal-console))))
                (condition-case e (console-name console) (error (list (car e) (nth 1 e)))))))
 
-(check "the last frame stays" '(error "Attempt to delete the only frame")
+(check "the last frame cannot be deleted" '(error "Attempt to delete the only frame")
        (condition-case e (delete-device terminal-device) (error e)))
 
 (check "each console has its own values of some variables; function-key-map follows its default"
@@ -73,11 +73,11 @@
            (setq default-function-key-map map)
            (delete-device device))))
 
-(check "what quits is a character of eight bits, even without Meta" '((nil nil t 7) (nil nil t 225))
+(check "the quit character can have eight bits" '((nil nil t 7) (nil nil t 225))
        (list (current-input-mode)
              (prog2 (set-input-mode nil nil nil 225) (current-input-mode) (set-input-mode nil nil nil 7))))
 
-(check "colours of terminals: a name counts once, the newest comes first"
+(check "each colour of terminals is listed once, the newest first"
        '(("blue" "red") ("2" "3") nil (wrong-type-argument stringp red))
        (progn
          (mapcar 'unregister-tty-color (tty-color-list))
@@ -87,7 +87,7 @@
          (list (tty-color-list) (find-tty-color "red") (find-tty-color "green")
                (condition-case e (register-tty-color 'red "0" "1") (error e)))))
 
-(check "a new device has all tags though the predicate of one fails"
+(check "an error in the predicate of one device tag leaves the other tags"
        '((error "Not here") t)
        (let ((fails nil) device)
          (define-specifier-tag 'plain)

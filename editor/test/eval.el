@@ -26,7 +26,7 @@
 (check "apply takes long lists"
        (many 500000)
        (apply '+ (make-list (many 500000) 1)))
-(check "what cannot be called"
+(check "calling something that is no function is an error"
        '(invalid-function invalid-function void-function cyclic-function-indirection)
        (mapcar '(lambda (form) (condition-case e (eval form) (error (car e))))
                '((funcall 'if t 1) (funcall '(macro lambda (x) x) 1) (no-such-function)
@@ -45,22 +45,22 @@
        '(t nil nil nil 5 nil 3 2 1 nil)
        (list (and) (or) (progn) (cond) (cond (5)) (if nil 1) (if nil 1 2 3) (prog2 1 2 3)
              (prog1 1 2) (while nil)))
-(check "setq wants pairs"
+(check "setq needs an even number of arguments"
        '(nil (wrong-number-of-arguments setq 1) 2)
        (list (setq) (condition-case e (eval '(setq a)) (error e)) (let (a b) (setq a 1 b 2))))
-(check "let binds in parallel, let* in turn"
+(check "let binds all variables together, let* one after another"
        '(1 2)
        (list (let ((x 1)) (let ((x 2) (y x)) y)) (let ((x 1)) (let* ((x 2) (y x)) y))))
 (check "an element of let has one value form"
        '(error "`let' bindings can have only one value-form" (x 1 2))
        (let ((x 1 2)) x))
-;; While it is evaluated, FORM cuts off a part of itself, or of its function, that is still needed.
+;; While it is evaluated, FORM removes a part of itself, or of its function, that is still needed.
 (defun cut-off ()
   (eval cut)
   (garbage-collect)
   (make-list (many 100000) 5)           ; where the part was
   1)
-(check "what a running form loses stays as long as the form needs it"
+(check "parts that a running form removes from itself are collected only after it has ended"
        '((1 2 3) (1 2 3) (1 2) (1 2) 1 2 2 2)
        (mapcar '(lambda (row)
                   (fset 'short-lived (list 'lambda (list 'a 'b 'c) (list 'list 'a 'b 'c)))
@@ -77,7 +77,7 @@
 (defvar defined-once (setq evaluated t))
 (defconst defined-again 1)
 (defconst defined-again 2 "*An option.")
-(check "defvar keeps a value, defconst does not"
+(check "defvar keeps an old value, defconst replaces it"
        '(1 2 nil t)
        (list defined-once defined-again (boundp 'evaluated) (user-variable-p 'defined-again)))
 (check "a variable that is defined while a `let' binds it keeps that value afterwards"
@@ -113,7 +113,7 @@
 (check "constants cannot be bound"
        '(setting-constant nil 1)
        (let ((nil 1)) nil))
-(check "binding too much is an error, after which everything is as before"
+(check "too many bindings are an error, which restores all of them"
        '(error nil)
        (list (condition-case e
                  (progn (defun bind-forever (deep) (bind-forever deep))
@@ -140,14 +140,14 @@
              (unwind-protect (signal 'quit nil) (setq order (cons 4 order)))
            (quit nil))
          order))
-(check "a clean-up form cannot throw into what is being left"
+(check "a clean-up form cannot throw to a catch that is being left"
        '(1 (no-catch inner 2))
        (let (seen)
          (list (catch 'outer
                  (unwind-protect (catch 'inner (throw 'outer 1))
                    (condition-case e (throw 'inner 2) (error (setq seen e)))))
                seen)))
-(check "more arguments than there is room for are an error each time"
+(check "too many arguments for the stack are an error, also the second time"
        '(error error)
        (mapcar '(lambda (form) (condition-case e (eval form) (error (car e))))
                '((byte-code "\300\207" [1] 16777216) (byte-code "\300\207" [1] 16777216))))
@@ -212,7 +212,7 @@
                    (call-with-condition-handler '(lambda (e) (setq calls (1+ calls)) (car 5)) 'car 5)
                  (error 'caught))
                calls)))
-(check "a debugger's value continues a continuable error"
+(check "the debugger's value replaces a wrong argument"
        '((error (wrong-type-argument listp 5)) 1)
        (let* (reason
               (debugger '(lambda (&rest args) (setq reason args) '(1 2)))
@@ -226,10 +226,10 @@
                       (prog1 (if (numberp (car answers)) (car answers) (copy-sequence (car answers)))
                         (if (cdr answers) (setq answers (cdr answers)))))))
     (eval form)))
-(check "it lives as long as it is in use, and is asked for once"
+(check "such a value is used without asking again, and is not collected too early"
        '("zzz" 3.5)
        (list (answered '(fillarray 5 'x) "abc" ?z) (answered '(+ 1 'a) 2.5 9)))
-(check "it stands for the end of a dotted list, and may be longer when it is asked for again"
+(check "such a value replaces the end of a dotted list"
        '((1 . 5) (1 3) (1 . 5) (3 1) (1 nil) (1 2 3) (1 5 6) [1 5 6] [1 2] "\1\2")
        (list (answered '(delq nil (cons 1 5)) nil) (answered '(delete 2 (cons 1 5)) '(2 3))
              (answered '(remassq 2 (cons 1 5)) nil) (answered '(nreverse (cons 1 5)) '(3))
@@ -237,7 +237,7 @@
              (answered '(mapcar 'identity (cons 1 [2 3])) '(5 6)) (answered '(vconcat (cons 1 [2 3])) '(5 6))
              (answered '(vconcat (cons 1 5)) '(2) (make-list 1000 2))
              (answered '(concat (cons 1 5)) '(2) (make-list 1000 2))))
-(check "the debugger can be entered for the next call, and at its exit"
+(check "the debugger can be entered at the next call and when it returns"
        '((exit 3) (t))
        (let* (reasons (debugger '(lambda (&rest args) (setq reasons (cons args reasons)) nil)))
          (funcall '(lambda (f) (setq debug-on-next-call t) (funcall f 1 2)) '+)
@@ -270,7 +270,7 @@
          (garbage-collect)
          (progn (fmakunbound 'display-warning) warnings)))
 
-(check "a quit enters the debugger only when that is wanted"
+(check "a quit enters the debugger only if `debug-on-quit' is non-nil"
        '(nil (error (quit)))
        (let* (reason (debugger '(lambda (&rest arguments) (setq reason arguments) (throw 'debugger nil))))
          (list (condition-case nil (signal 'quit nil) (quit reason))
@@ -278,7 +278,7 @@
 
 ;; ---- Text that is evaluated
 
-(check "forms that wait for a file are evaluated after it"
+(check "the forms in `after-load-alist' are evaluated after their file"
        '(2 nil)
        (in-folder
         (put-file "f.el" "(setq loaded 1)")
@@ -286,7 +286,7 @@
                (after-load-alist (list (list file '(setq waited (1+ loaded))) (list "other" '(setq loaded nil)))))
           (load file nil t)
           (list waited (null loaded)))))
-(check "a directory to search may begin with ~, and is looked at again once it has changed"
+(check "`load-path' may contain ~; changes of its directories are noticed"
        '(mine theirs mine)
        (in-folder
         (mapcar '(lambda (name) (make-directory-internal name)
@@ -299,7 +299,7 @@
                      (load "f" nil t)
                      from)
                   '(nil (rename-file "mine/f.el" "f.el") (rename-file "f.el" "mine/f.el"))))))
-(check "the text of another buffer acts on the current one, and leaves the points where they are"
+(check "`eval-buffer' acts on the current buffer and keeps point in both buffers"
        '("here: there" 4 t)
        (in-text "(insert \"there\")"
          (goto-char 4)
@@ -309,7 +309,7 @@
            (insert "here: ")
            (eval-buffer program)
            (list (buffer-substring) (progn (set-buffer program) (point)) (kill-buffer "here")))))
-(check "a part is evaluated alone, and all the text stays accessible"
+(check "`eval-region' evaluates only that part, and restores the narrowing"
        '(2 1 22)
        (in-text "(setq a 1)(setq a 2)x"
          (eval-region 11 21)

@@ -1,4 +1,4 @@
-;; Events: what keys and characters they stand for, what they look like, and what becomes of their records.
+;; Events: conversion to and from keys and characters, printing, copying, and the reuse of their records.
 
 (defun key (character &rest more) (apply 'character-to-event character nil nil more))
 (defun parts (event) (list (event-key event) (event-modifiers event)))
@@ -9,7 +9,7 @@
        (mapcar '(lambda (byte) (parts (key byte)))
                '(13 9 10 27 127 32 1 0 29 ?a ?A 225 129)))
 
-(check "keys have characters, some only when asked"
+(check "`event-to-character' accepts some keys only with its flags"
        '(1 nil 225 nil ?a 0 nil 0 13 nil)
        (list (event-to-character (key 1))
              (event-to-character (key 225)) (event-to-character (key 225) nil t)
@@ -37,7 +37,7 @@
        '(control meta super hyper alt shift)
        (event-modifiers (key '(shift alt hyper super meta control f1))))
 
-(check "what an event holds"
+(check "the fields of events"
        '(key return modifiers (meta) timestamp 0)
        (cdr (cdr (event-properties (key '(meta return))))))
 
@@ -48,12 +48,12 @@
          (list (equal (key ?a) (key ?a)) (equal (key ?a) (key ?b)) (equal (key ?a) (key '(meta ?a)))
                (gethash (key 'f1) table))))
 
-(check "a copy takes the contents, not the record"
+(check "`copy-event' copies the contents to another record"
        '(t nil ?b)
        (let* ((event (key ?a)) (same (copy-event event)) (other (copy-event (key ?b) event)))
          (list (eq other event) (eq same event) (event-key event))))
 
-(check "events given back are refused"
+(check "deallocated events are errors"
        '((t nil) (error "this event is already deallocated!")
          (wrong-type-argument event-live-p) (wrong-type-argument event-live-p)
          (wrong-type-argument eventp) (error "copy-event called with `eq' events"))
@@ -66,7 +66,7 @@
                              (list 'copy-event event) '(event-type 5)
                              '(let ((event (make-event))) (copy-event event event)))))))
 
-(check "the wrong type of event is refused"
+(check "an event of the wrong type is an error"
        '(key-press-event-p button-event-p mouse-event-p mouse-event-p process-event-p
          timeout-or-eval-event-p key-or-mouse-event-p)
        (mapcar '(lambda (function)
@@ -75,7 +75,7 @@
                '(event-key event-button event-x-pixel event-window event-process event-function
                  event-modifiers)))
 
-(check "what the debugger gives in place of a wrong event is used, once it is of the right type"
+(check "the debugger can replace an event of the wrong type"
        '(?v 2)
        (let* ((debug-on-signal t) (asked 0)
               (debugger '(lambda (&rest reason)
@@ -83,7 +83,7 @@
                            (if (= asked 1) (make-event) (character-to-event ?v)))))
          (list (event-key (make-event)) asked)))
 
-(check "only the user may read what was typed" "-rw-------"
+(check "only its owner can read a dribble file" "-rw-------"
        (in-folder
         (put-file "typed" "old")
         (set-file-modes "typed" 420)    ; others may read it
@@ -91,7 +91,7 @@
         (open-dribble-file nil)
         (nth 8 (file-attributes "typed"))))
 
-(check "an event that a program has ended never becomes another one"
+(check "the record of an event that Lisp code has deallocated is not reused"
        '((error "this event is already deallocated!") ignore)
        (let ((event (make-event)) queued)
          (deallocate-event event)
@@ -99,7 +99,7 @@
          (list (condition-case problem (deallocate-event event) (error problem))
                (event-function queued))))
 
-(check "records of events are swept"
+(check "unused event records are collected"
        t
        (let ((count (many 20000)) used)
          (while (> count 0) (make-event) (setq count (1- count)))

@@ -2,7 +2,7 @@
 
 (defvar asked nil)
 
-;; The readers give what `answers' holds and note what they were asked.
+;; The reading functions return the elements of `answers' and record their prompts.
 (defvar answers nil)
 (defun answer (&rest question)
   (setq asked (cons question asked))
@@ -19,20 +19,20 @@
   (let ((result (condition-case e (call-interactively 'command record) (error (nth 1 e)))))
     (list result (nreverse asked) command-history)))
 
-(check "numbers of the prefix" '(1 -1 4 7 1)
+(check "numbers of prefix arguments" '(1 -1 4 7 1)
        (mapcar 'prefix-numeric-value '(nil - (4) 7 x)))
 
 (check "an answer shows in the next prompt, and the call in the history"
        '((1 "Ann" 5) (("Name: ") ("Age of Ann: " t)) ((command 1 "Ann" 5)))
        (called "p\nsName: \nnAge of %2$s: \n" nil nil '("Ann" 5)))
 
-(check "every letter has its reader"
+(check "each code letter calls its reading function"
        '((a b B ?c C D f F nil [k] 4 (4) (4) sym v (x) 7) 14)
        (let ((result (called "aA\nbB\nBB\ncC\nCC\nDD\nfF\nFF\ni\nkK\nN\nP\nP\nSS\nvV\nxX\nXX"
                              nil '(4) '(a b B ?c C D f F [k] "" "sym" v (x) (+ 3 4)))))
          (list (car result) (length (nth 1 result)))))
 
-(check "arguments that are places"
+(check "arguments that are positions"
        '(((4) (2) (2 4)) ((command (point))) ((command (region-beginning) (region-end))) (4 2 2 4)
          "The mark is not set now" "The region is not active now")
        (in-text "abcdef"
@@ -47,16 +47,16 @@
                         (car (called "r")))
                  (let ((zquill-regions t)) (car (called "r")))))))
 
-(check "a form gives the arguments; places it lists are recorded as such"
+(check "a form can compute the arguments; the history records calls for positions"
        '((1 a) nil ((command (point) 'a)) nil (nil nil nil))
        (append (in-text "" (called '(let (x) (list (point) 'a)) t))
                (list (nth 2 (called '(list 1))) (called nil))))
 
-(check "only the arguments, without a call" '((1 "x") nil ((1) nil nil))
+(check "with `lambda', only the arguments are returned" '((1 "x") nil ((1) nil nil))
        (list (car (called "p\nsX" 'lambda nil '("x"))) (nth 2 (called "p" 'lambda))
              (called '(list 1) 'lambda)))
 
-(check "what stands before the letters"
+(check "the special characters before the code letters"
        '(t (1) (buffer-read-only) "`+' is not used in `interactive' for ordinary commands"
          "Invalid `interactive' control letter \"z\" (#o172)."
          "command must be bound to a mouse or misc-user event")
@@ -68,7 +68,7 @@
                    (buffer-read-only (list (car e))))
                  (car (called "+p")) (car (called "zX")) (car (called "e"))))))
 
-(check "what is a command"
+(check "`commandp'"
        '(t nil (interactive) nil t nil "p" (invalid-function ((1) 2))
          (wrong-type-argument commandp car))
        (list (commandp "abc") (commandp 'car) (commandp '(lambda () (interactive) 1))
@@ -89,7 +89,7 @@
                    (put 'command 'disabled nil)
                    (setq asked said)))
                asked)))
-(check "a string runs as a keyboard macro; other things are refused"
+(check "a string runs as a keyboard macro; an object that is no command is an error"
        '(("keys" 3) (wrong-type-argument commandp 5) (wrong-type-argument commandp number 5))
        (progn
          (fset 'execute-kbd-macro 'list)

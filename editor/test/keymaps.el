@@ -19,24 +19,24 @@
        (let ((map (new-map [(control ?\ )] 'a [(meta space)] 'b [(meta ?\177)] 'c)))
          (list (lookup-key map [(control space)]) (lookup-key map [space])
                (lookup-key map [(meta ?\ )]) (lookup-key map [(meta delete)]))))
-(check "what terminals can't tell apart is bound together in strings only"
+(check "in strings, keys for which terminals send the same character are bound together"
        '((a a) (b nil) (c c))
        (let ((map (new-map "\C-h" 'a [(control i)] 'b "\t" 'c)))
          (list (list (lookup-key map [backspace]) (lookup-key map [(control h)]))
                (let ((map (new-map [(control i)] 'b)))
                  (list (lookup-key map [(control i)]) (lookup-key map [tab])))
                (list (lookup-key map [tab]) (lookup-key map [(control i)])))))
-(check "a number tells how many keys run something, those behind a meta prefix included"
+(check "`lookup-key' returns the length of a complete sequence at the beginning of longer keys"
        '(2 3 3)
        (let ((map (new-map [f1 f2] 'a "\exa" 'b)) (escape (new-map [f1 f2] 'c)))
          (list (lookup-key map [f1 f2 f3]) (lookup-key map "\exab")
                (lookup-key (new-map 'escape escape) [escape f1 f2 f3]))))
-(check "bindings are counted, and only changes count as such"
+(check "`keymap-fullness' counts bindings; `keymap-tick' grows only with changes"
        '(2 t)
        (let ((map (new-map "\C-a" 'a "\C-b" 'b)))
          (list (keymap-fullness map)
                (let ((tick keymap-tick)) (define-key map "\C-a" 'a) (= tick keymap-tick)))))
-(check "bad keys are refused, with the reason"
+(check "invalid keys are errors"
        '((error "Key is a modifier name" control)
          (error "unknown modifier" f1)
          (error "invalid keysym (see doc of define-key)" C-x)
@@ -50,7 +50,7 @@
                  (list (condition-case problem (define-key map "\e" 'a)
                          (error (list (car problem) (car (cdr problem)))))))))
 
-(check "without a meta prefix, no key forbids those with Meta"
+(check "without a meta prefix, keys with Meta can always be bound"
        '(a b c)
        (let* ((meta-prefix-char -1) (map (new-map 'escape 'a [(meta delete)] 'b)))
          (define-key map [(meta x)] 'c)
@@ -63,7 +63,7 @@
          (list (condition-case problem (define-key (new-map) (vector key) 'a) (error problem))
                (let ((key (list ?x ?x))) (setcdr (cdr key) key) (stringp (single-key-description key))))))
 
-(check "parents serve where a keymap has nothing, in order; cycles are refused"
+(check "parents are searched in order for keys that a keymap lacks; cycles are errors"
        '((own first second nil) "Cyclic keymap indirection" consp (own first))
        (let ((map (new-map 'f1 'own)) (first (new-map 'f1 'hidden 'f2 'first)) (second (new-map 'f2 'hidden 'f3 'second)))
          (set-keymap-parents map (list first second))
@@ -73,13 +73,13 @@
                (condition-case problem (set-keymap-parents map (cons second first))
                  (error (car (cdr problem))))
                (mapcar '(lambda (key) (lookup-key map key)) '(f1 f2)))))
-(check "a copy has prefix keymaps of its own"
+(check "copying a keymap copies those of its prefix keys"
        '(b a)
        (let* ((map (new-map [f1 f2] 'a)) (copy (copy-keymap map)))
          (define-key copy [f1 f2] 'b)
          (list (lookup-key copy [f1 f2]) (lookup-key map [f1 f2]))))
 
-(check "keys that lead back to their own keymap end in an error, where they can't be followed"
+(check "a keymap that contains itself is an error where it would be followed for ever"
        '(error error nil)
        (let ((map (new-map 'f1 'a)))
          (define-key map 'f2 (cons map 'f2))
@@ -88,7 +88,7 @@
                (condition-case problem (copy-keymap map) (error (car problem)))
                (where-is-internal 'b (list map)))))
 
-(check "every path to a keymap counts, but none that goes round"
+(check "`accessible-keymaps' lists each way to a keymap, but no cycles"
        '([] [f1] [f2] [f1 f2] [f2 f2])
        (let ((map (new-map)) (inner (new-map)))
          (define-key map 'f1 inner)
@@ -104,7 +104,7 @@
                (where-is-internal 'a (list (new-map 'f1 'b) map))
                (where-is-internal 'a (list map) t)
                (where-is-internal 'a (list child)))))
-(check "the keys of a command behind a prefix whose keymap comes later, or is loaded during the search"
+(check "`where-is-internal' finds keys after a prefix whose keymap is defined later or autoloaded"
        '(nil ([f1 f2]) ([f3 f4]))
        (let ((map (new-map 'f1 'late-map 'f3 (new-map 'f4 'b))))
          (list (where-is-internal 'a (list map))
@@ -129,7 +129,7 @@
          (describe-bindings-internal (new-map "a" 'self-insert-command "b" 'self-insert-command
                                               "c" 'self-insert-command [f1 f2] 'x))
          (buffer-substring)))
-(check "the table of the mouse has its buttons, not their releases"
+(check "the table of mouse buttons does not list their releases"
        "\nbutton1         a\n"
        (in-text ""
          (setq indent-tabs-mode nil)
@@ -140,7 +140,7 @@
        (let ((event (make-event)))
          (deallocate-event event)
          (condition-case problem (key-binding event) (error (list (car problem) (nth 1 problem))))))
-(check "active keymaps: minor modes that are on, the buffer's own, the global one; overriding leaves the last"
+(check "active keymaps: enabled minor modes, local, global; an overriding map leaves only the global one"
        '((minor local t) (over t))
        (let ((minor (new-map)) (local (new-map)) (over (new-map)))
          (defvar some-mode t)
@@ -152,7 +152,7 @@
              (use-local-map local)
              (list (mapcar name (current-keymaps))
                    (let ((overriding-local-map over)) (mapcar name (current-keymaps))))))))
-(check "keys are found also when `minor-mode-map-alist' was appended to itself"
+(check "keys are found even if `minor-mode-map-alist' is circular"
        'found
        (let ((minor-mode-map-alist (list '(no-mode) (cons t (new-map "a" 'found)))))
          (nconc minor-mode-map-alist minor-mode-map-alist)

@@ -31,7 +31,7 @@ class Screen:
 
     def clear(self):
         self.cells = [[(" ", frozenset())] * self.columns for _ in range(self.rows)]
-        self.ends = [0] * self.rows  # behind what was written and not cleared
+        self.ends = [0] * self.rows  # after what was written and not cleared
 
     def write(self, data):
         """Show DATA."""
@@ -78,7 +78,7 @@ class Screen:
                 self.show("\r")
                 self.show("\n")
             cells = self.cells[self.row]
-            if cells[self.column][0] == "":  # half of a wide character is none
+            if cells[self.column][0] == "":  # overwriting half of a wide character removes it
                 cells[self.column - 1] = (" ", cells[self.column - 1][1])
             for part in (character, "")[:width]:
                 cells[self.column] = (part, self.attributes)

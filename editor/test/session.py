@@ -8,8 +8,8 @@ from screen import Terminal
 
 NAMED = {"RET": "\r", "TAB": "\t", "SPC": " ", "DEL": "\x7f", "ESC": "\x1b"}
 KEY = rf"(?:M-)?(?:C-\S|{'|'.join(NAMED)})|M-\S"
-BEHIND_PREFIX = r"(?<=C-[chx])(?: \S(?!\S))*"
-KEYS = re.compile(rf" ?(?<!\S)(?:{KEY})(?!\S)(?:{BEHIND_PREFIX})? ?")
+AFTER_PREFIX = r"(?<=C-[chx])(?: \S(?!\S))*"
+KEYS = re.compile(rf" ?(?<!\S)(?:{KEY})(?!\S)(?:{AFTER_PREFIX})? ?")
 
 
 def keys(text):
@@ -25,7 +25,7 @@ def keys(text):
 class SessionTest(FolderTest):
     def setUp(self):
         super().setUp()
-        # Nobody's init file, and no display.
+        # No init file, and no display.
         self.environment = {"HOME": self.folder, "DISPLAY": ""}
 
     def start(self, *arguments, rows=12):

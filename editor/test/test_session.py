@@ -18,7 +18,7 @@ NOTE_LOST_FRAMES = """M-: (add-hook 'delete-frame-hook '(lambda (f) (princ "lost
 
 
 class OpenedTerminal(Terminal):
-    """One that a program opens by its NAME."""
+    """A terminal without a program of its own; the editor opens it by its NAME."""
 
     def __init__(self):
         self.screen, self.output = Screen(), b""
@@ -41,7 +41,7 @@ class Session(SessionTest):
         with open(os.devnull) as nothing:
             os.dup2(nothing.fileno(), self.terminal.descriptor)
 
-    def test_others_go_on_when_the_first_terminal_is_closed(self):
+    def test_other_terminals_go_on_when_the_first_one_is_closed(self):
         path = self.write("text", "one\n")
         for last_keys in "x", "C-x C-f", "C-s o", "C-x 5 0", "M-x suspend-console RET":
             self.start(path)
@@ -59,14 +59,14 @@ class Session(SessionTest):
             self.assertEqual(self.wait_for_end(), 0)
             other.close()
 
-    def test_others_go_on_when_a_window_hangs_up_before_it_closes(self):
-        for command in '"$0"; true', 'exec "$0"':  # the signal is for a shell, or for the editor itself
+    def test_other_terminals_go_on_after_a_hangup(self):
+        for command in '"$0"; true', 'exec "$0"':  # a shell gets the signal, or the editor itself
             self.terminal = Terminal(["/bin/sh", "-c", command, program("tessel-tty")], environment=self.environment)
             self.addCleanup(self.terminal.close)
             self.expect("--")
             other = self.open_terminal()
             os.kill(self.terminal.pid, signal.SIGHUP)
-            if command.startswith("exec"):  # the window waits for the end of its program
+            if command.startswith("exec"):  # the terminal window waits until its program ends
                 window = select.poll()
                 window.register(self.terminal.descriptor, 0)
                 self.assertTrue(window.poll(1000 * PATIENCE))
@@ -80,7 +80,7 @@ class Session(SessionTest):
 
     def test_a_file_is_changed_saved_and_backed_up(self):
         path = self.write("notes.txt", "first line\nsecond line\n")
-        with contextlib.suppress(OSError):  # not every file system has them
+        with contextlib.suppress(OSError):  # not every file system has attributes
             os.setxattr(path, "user.note", b"kept")  # access lists are attributes, too
             os.setxattr(self.folder, "system.posix_acl_default",  # for new files; user 1 can read them
                         struct.pack("<I" + "HHi" * 5, 2, 1, 6, -1, 2, 4, 1, 4, 4, -1, 16, 4, -1, 32, 0, -1))
@@ -99,33 +99,32 @@ class Session(SessionTest):
         path = self.write("text", "\n")
         self.environment["LC_ALL"] = "C.UTF-8"
         self.start(path)
-        # Deleted, quoted three times, searched for without one that was taken back, and killed up to the next one.
+        # Letters are deleted, quoted with a count, searched for after DEL, and killed up to the next €.
         self.type("C-h c éaéß DEL C-b C-d b C-u 3 C-q é €uro C-a C-s éü DEL RET | M-z €", "uro")
         self.type("C-x C-s", "Wrote")
         self.assertEqual(self.content(path), "abé|uro\n")
-        self.type("M-: (setq ctl-arrow 160) RET", "ab\xc3\xa9|uro")  # each byte as a letter of Latin-1
+        self.type("M-: (setq ctl-arrow 160) RET", "ab\xc3\xa9|uro")  # now each byte is shown as a letter of Latin-1
 
-    def test_what_could_be_lost(self):
+    def test_questions_before_text_is_lost(self):
         path, other = self.write("text", "one\ntwo\nthree\n"), self.write("other", "other text\n")
         self.start(path)
         self.expect("three")
-        # A question is asked, and its answer is still empty: that says nothing about the text.
+        # C-x C-s in a question does not save the answer.
         self.type("M-x C-x C-s", "First answer this question, or give it up with C-g")
         self.type("ESC ESC ESC", "Quit")
-        # Saved while only a part of it can be seen.
+        # Saving a narrowed buffer writes the whole text.
         self.type("C-n C-@ C-n M-x narrow-to-region RET >", "two\n>\n")
         self.type("C-x C-s", "Wrote")
         self.assertEqual(self.content(path), "one\ntwo\n>three\n")
-        # Another file in place of a changed one.
+        # C-x C-v replaces a changed text only after a question.
         self.type("more", ">more")
         self.type(f"C-x C-v C-a C-k {other} RET", "Buffer text is modified; kill anyway?")
         self.type("y RET", "Please answer yes or no.")
         self.type("no RET", ">more")
-        # A command while another one is asked for.
+        # M-x while M-x asks for a command.
         self.type("M-x M-x", "First answer this question, or give it up with C-g")
-        # An answer that is about to be saved as the file.
         self.type("ESC ESC ESC", "Quit")
-        # One key that bounces has answered for two files.
+        # A bouncing n answers for two files; the next question is about both.
         self.type("C-x C-f new RET + C-x C-c nn", "Not saved: new, text; exit anyway?")
         self.type("n C-x C-s", "First answer this question, or give it up with C-g")
         self.terminal.type(b"\x1b")
@@ -136,7 +135,7 @@ class Session(SessionTest):
         path = self.write("text", "one\n")
         self.start(path)
         self.type('x M-: (execute-kbd-macro "\\C-xk\\r") RET', "xone")
-        self.type("y", "xyone")  # it has ended with the question
+        self.type("y", "xyone")  # the macro has ended with the question
         self.type("C-x ( C-x k RET", "kill anyway?")
         self.type("yes RET C-x )", "*scratch*")
         self.type(f"C-x C-f {path} RET", "---- text", "one")
@@ -153,14 +152,14 @@ class Session(SessionTest):
         self.type("C-u 100000000a C-g", "Quit")
         self.type("M-: (< (buffer-size) 100000000) RET", "\nt")
 
-    def test_no_command_gets_another_argument_than_was_typed(self):
+    def test_prefix_arguments_that_are_too_large(self):
         self.start(self.write("text", "one\n"))
         self.type("C-u 134217727 C-f", "End of buffer")
-        # A barcode scanner types behind a forgotten ESC.
+        # A barcode scanner types digits after ESC.
         for typed, text in (("ESC 4012345678901 RET", "one\n|"), ("C-u -268435457 C-x 2", "one\n||"),
                             ("C-u " * 14 + "RET", "one\n|||")):
             self.type(typed, "The argument is too large")
-            self.type("|", text + "\n" * 8)  # neither a line nor a window more
+            self.type("|", text + "\n" * 8)  # no line or window was added
 
     def test_names_are_completed(self):
         self.write("only-this.txt", "found\n")
@@ -172,12 +171,12 @@ class Session(SessionTest):
         self.type("C-g", "Quit")
         self.type("M-x no-such RET", "[No match]")
         self.type("C-g", "Quit")
-        self.type("typed", "typed")  # the quit character has ended the read, not only the note
+        self.type("typed", "typed")  # C-g has ended the question, not only the message
         self.type("M-x set-face-foreground RET yellow RET orangered RET",
                   "This display has no foreground colour orangered")
-        self.type("M-x C-_", "No further undo information")  # and no earlier answer
+        self.type("M-x C-_", "No further undo information")  # undoing brings back no earlier answer
 
-    def test_no_message_of_a_collection_hides_a_question(self):
+    def test_messages_of_garbage_collections_hide_no_question(self):
         self.write(".tessel", r"""(define-key minibuffer-local-map "\C-o" '(lambda () (interactive)
           (garbage-collect) (insert (prin1-to-string message-stack))))""")
         self.start()
@@ -197,34 +196,28 @@ class Session(SessionTest):
                   " (set-window-configuration layout))) RET", "lambda")
         self.type("C-x b ab C-c l C-x o cd RET", "---- abxcdy")
 
-    def test_a_program_asks_without_a_buffer_of_its_own(self):
-        self.start(self.write("text", "one\n"))
-        self.type("""M-: (catch 'exit (read-minibuffer-internal "Prompt: ")) RET""", "\nPrompt:")
-        self.type("two", "\nPrompt: two")
-        self.type("RET x", "xone\n")
-
     def test_a_timeout_asks_between_two_keys(self):
         self.start()
         self.type('M-: (add-timeout 1 (lambda (ignored) (insert (read-string "Name: "))) nil) RET C-x', "Name:")
         self.type("Eve RET C-a <", "<Eve")
 
-    def test_programs_that_ask_can_be_refused(self):
+    def test_c_g_ends_questions_of_timeouts_and_filters(self):
         self.start()
         for call in '(add-timeout 0.1 f nil)', '(set-process-filter (start-process "echo" nil "echo" "1") f)':
             self.type(f"""M-: (let ((f '(lambda (&rest ignored) (read-string "Name: ")))) {call}) RET""", "\nName:")
             self.type("C-g", "\nQuit")
             self.assertNotIn("Warnings", self.terminal.screen.text())
-        # So they can while a command waits that must not be ended.
+        # This also works while a command waits with `inhibit-quit'.
         self.type("""M-: (let ((f '(lambda (ignored) (setq heard (list inhibit-quit))))) (add-timeout 0.1 f nil)
                      (let ((inhibit-quit t)) (setq quit-flag t) (sleep-for 0.5) (prog1 (cons quit-flag heard)
                      (setq quit-flag nil)))) RET""".replace("\n", " "), "(t nil)")
 
-    def test_a_timeout_leaves_the_region_to_the_command_that_waits(self):
+    def test_a_timeout_does_not_deactivate_the_region(self):
         self.start()
         self.type("""M-: (progn (add-timeout 0.1 '(lambda (ignored) (with-output-to-temp-buffer "a" (princ "a"))) nil)
                      (setq zquill-region-stays t) (sleep-for 0.3) (list 1 zquill-region-stays)) RET""".replace("\n", " "), "(1 t)")
 
-    def test_the_quit_character_ends_a_question_whatever_comes_with_it(self):
+    def test_c_g_ends_a_question_even_if_other_keys_arrive_with_it(self):
         self.start()
         for rest in b"\x1b[B", b"\x18\x13", b"y":
             self.type("M-: (list", "Eval: (list")
@@ -245,7 +238,7 @@ class Session(SessionTest):
         self.expect("\nEval: (list 1")
         other.close()
 
-    def test_only_who_records_a_keyboard_macro_is_told_so(self):
+    def test_only_the_terminal_that_records_a_macro_shows_it(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()
         self.type("C-x (", "(Fundamental Def)")
@@ -257,7 +250,7 @@ class Session(SessionTest):
     def test_a_lost_terminal_leaves_no_half_letter(self):
         self.environment["LC_ALL"] = "C.UTF-8"
         self.start()
-        for _ in range(40):  # now and then it goes between both bytes
+        for _ in range(40):  # sometimes the editor has read only the first byte by then
             other = self.open_terminal()
             other.type("é".encode())
             other.close()
@@ -273,7 +266,7 @@ class Session(SessionTest):
         self.type("cd", "oneabcd\nXtwo")
         other.close()
 
-    def test_a_command_that_never_ends_is_ended_where_it_began(self):
+    def test_c_g_ends_endless_programs_with_two_terminals(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()
         other.type(keys("""C-x b other RET M-: (progn (message "On and on") (sit-for 0) (while t)) RET"""))
@@ -282,7 +275,7 @@ class Session(SessionTest):
         other.expect("Quit")
         other.type(b"b")
         other.expect("b\n")
-        # When that was no command of his, C-g gives up what he had typed before it.
+        # When C-g ends a timeout, or a command of another terminal, it also drops the unfinished keys before it.
         busy = """(message "On and on") (sit-for 0) (while t)"""
         for letter, terminal, form in (("c", self.terminal, f"(progn {busy})"),
                                        ("d", other, f"(add-timeout 0.1 '(lambda (x) {busy}) nil)")):
@@ -297,7 +290,7 @@ class Session(SessionTest):
             other.expect(letter + "\n")
         other.close()
 
-    def test_who_closes_his_only_window_stays_in_the_editor(self):
+    def test_the_only_window_of_a_terminal_stays(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()
         self.type("C-x 0", "Attempt to delete the sole")
@@ -328,7 +321,7 @@ class Session(SessionTest):
         self.type("text RET", "text\n")
         self.type("C-x o RET", "text\n1\n")
 
-    def test_who_answers_a_question_does_not_answer_that_of_a_lost_terminal(self):
+    def test_the_question_of_a_lost_terminal_covers_no_other(self):
         self.start()
         other = self.open_terminal()
         self.type(NOTE_LOST_FRAMES)
@@ -341,7 +334,7 @@ class Session(SessionTest):
         self.type("C-g", "\nEval: (list 1)")
         self.type("RET", "\n(1)")
 
-    def test_a_key_does_not_answer_for_a_lost_terminal(self):
+    def test_a_y_or_n_question_ends_with_its_terminal(self):
         self.start()
         other = self.open_terminal()
         self.type(NOTE_LOST_FRAMES)
@@ -351,7 +344,7 @@ class Session(SessionTest):
         self.expect("lost\n")
         self.type("yes, all", "yes, alllost\n")
 
-    def test_a_lost_terminal_takes_no_half_typed_keys_of_others_with_it(self):
+    def test_a_lost_terminal_does_not_change_unfinished_keys_of_others(self):
         self.start()
         third = self.open_terminal()
         third.type(keys("M-x end-of"))
@@ -362,7 +355,7 @@ class Session(SessionTest):
                 self.type(NOTE_LOST_FRAMES)
                 other.type(keys(asked))
                 other.expect(shown)
-                time.sleep(0.1)  # C-q shows nothing
+                time.sleep(0.1)  # C-q has no prompt to wait for
                 self.type("C-x h C-w " + begun)
                 time.sleep(0.1)
                 other.close()
@@ -371,7 +364,7 @@ class Session(SessionTest):
                 self.assertEqual(self.terminal.screen.line(0).replace("lost", ""), text)
         third.close()
 
-    def test_a_terminal_that_takes_no_output_keeps_nobody_waiting(self):
+    def test_a_terminal_that_accepts_no_output_does_not_block_others(self):
         self.start()
         other = self.open_terminal()
         self.type("M-: (insert (make-string 1500 ?x)) RET", "xxx\n")
@@ -382,7 +375,7 @@ class Session(SessionTest):
         other.expect("onetwoxxx")
         other.close()
 
-    def test_a_recursive_edit_ends_behind_its_questions(self):
+    def test_a_recursive_edit_ends_only_after_its_questions(self):
         self.start()
         self.type("M-: (recursive-edit) RET", "[(Lisp Interaction)]")
         self.type("M-: (insert 1 C-x o M-C-c", "A question waits in the minibuffer; answer that first")
@@ -392,7 +385,7 @@ class Session(SessionTest):
     def test_cutting_undoing_searching(self):
         self.start(self.write("text", "one\ntwo\nthree\n"))
         self.type("C-k C-k M-> C-y", "two\nthree\none")
-        self.type("C-_ C-_ C-_", "one\ntwo\nthree")  # the yanking and both cuts
+        self.type("C-_ C-_ C-_", "one\ntwo\nthree")  # undo yanking and both cuts
         self.type("M-< M-1 M-2 -", "------------one")
         self.type("C-_", "one\ntwo\nthree")
         self.type("M-< C-s thr", "I-search: thr")
@@ -400,9 +393,9 @@ class Session(SessionTest):
         self.type("C-s zzz", "Failing I-search: zzz")
         self.type("C-g", "\nI-search:")  # back to what was found
         self.type("C-g", "Quit")
-        self.type("M-< C-s RET two RET =", "two=")  # a whole text
-        self.type("M-< C-s M-p M-p RET +", "thr+*ee")  # an earlier one
-        self.type("C-s 👍", "Failing I-search: 👍")  # its first byte is that of M-p
+        self.type("M-< C-s RET two RET =", "two=")  # search for a whole string
+        self.type("M-< C-s M-p M-p RET +", "thr+*ee")  # search for an earlier string
+        self.type("C-s 👍", "Failing I-search: 👍")  # its first byte is also that of M-p
 
     def test_searches_called_by_name_mean_letters(self):
         self.start(self.write("text", "Он — «Ёж», Ёж, ёж\n"))
@@ -415,7 +408,8 @@ class Session(SessionTest):
         self.start(self.write("text.c", "|"))
         self.expect("text.c")
         self.type(begin + b"a\tb\r{\rc" + end, "a       b\n{\nc|")
-        self.type(begin + b"\x18\x1b[x" + end, "c^X^[[x|")
+        # A text may contain the signs, too. What follows them must not run commands.
+        self.type(begin + b"\x18" + end + b"\x18" + begin + b"\x1b[x" + end, "c^X^X^[[x|")
         self.type("C-_ d", "\ncd|")
         self.type(b"\x11" + begin + b"1y" + end, "\ncd1y|")
         self.type('M-: (y-or-n-p "Sure? ") RET', "Sure?")
@@ -424,13 +418,13 @@ class Session(SessionTest):
         self.type(begin + b"{\r" + end, "(C)--L2--", "I-search backward: {")
         self.type("RET M-> C-u 3")
         self.type(begin + b"+" + end + b"*", "|+*\n")  # the argument is not left to the next key
-        # A slow connection brings texts together with what was typed between them.
+        # A slow connection delivers several texts at once, with what was typed between them.
         self.type(begin + b"1" + end + b", 2\r" + begin + b"3" + end, "+*1, 2\n3\n")
         self.type("C-x b")
         self.type(begin + b"notes\r" + end + b"\r", "- notes ")  # a copied line
         self.type("M-: (buffer-name) RET", '"notes"')
         self.type('M-: (kill-new "killed\\n") RET C-x b C-y RET', "- killed ")
-        self.type("C-y M-< M-% C-y RET x RET ! M-: (buffer-string) RET", '"x"')  # here the newline is meant
+        self.type("C-y M-< M-% C-y RET x RET ! M-: (buffer-string) RET", '"x"')  # here the newline is part of the search
         self.type(begin[:3])  # a slow connection may divide the sign
         time.sleep(0.1)
         self.type(begin[3:] + b"\x18" + end[:3])
@@ -441,7 +435,7 @@ class Session(SessionTest):
         self.type(begin + b"Hu\xe1\xba")
         time.sleep(6)
         self.type(b"\x11\x18", "\nHu^X")
-        # Who writes the codes of terminals does not wait for such a sign.
+        # Typing ESC [ does not wait for the rest of a sign.
         tries = itertools.count()
 
         def delay():
@@ -452,34 +446,34 @@ class Session(SessionTest):
             return time.monotonic() - start
         wait_until(lambda: delay() < 0.8, "[ in time")
 
-    def test_saving_while_one_writes(self):
+    def test_saving_between_changes_and_after_changes_by_others(self):
         path = self.path("text")
         self.start(path)
         self.type("energy C-x C-s", "\nWrote ")
         self.type(" is neither C-x C-s", "is neither\n", "\nWrote ")
         self.assertEqual(self.content(path), "energy is neither\n")
-        # A file without a newline at its end stays so.
+        # No newline is added at the end of a file.
         other = self.write("other", "\nend")
         self.type("C-x C-f other RET now C-x C-s  yes", "now yes\nend")
         self.assertEqual(self.content(other), "now\nend")
         self.type("C-x C-s", "Wrote")
-        # Questions that come behind what one is typing can be heard.
+        # A question that interrupts typing rings the bell.
         self.write("other", "theirs")
         bells = self.terminal.screen.bells
         self.type("é", "really change the text?")
         self.assertEqual(self.terminal.screen.bells, bells + 1)
-        self.type("no RET", "File changed on disk")  # for all its bytes
+        self.type("no RET", "File changed on disk")  # the question is asked once for all bytes of the letter
         self.type("é", "really change the text?")
-        self.type("yes RET", "now yesé")  # none of its bytes was taken for a part of the answer
+        self.type("yes RET", "now yesé")  # no byte of the letter went into the answer
         self.type("C-x C-s yes RET", "Wrote")
         self.write("other", "theirs, too")
-        self.type(b"\xe9", "really change the text?")  # a whole letter on terminals of other encodings
+        self.type(b"\xe9", "really change the text?")  # a letter of Latin-1
 
-    def test_typing_on_behind_an_error(self):
+    def test_keys_typed_ahead_of_an_error(self):
         os.mkdir(self.path("gone"))
         self.start(self.path("gone/text"))
         os.rmdir(self.path("gone"))
-        # In one piece, as slow connections bring it.
+        # All keys arrive at once, as on a slow connection.
         self.type("a C-n b C-x C-s c", "abc\n")
         self.type("C-x C-z d", "C-x C-z is undefined")
         self.assertNotIn("abcd", self.terminal.screen.text())
@@ -495,9 +489,9 @@ class Session(SessionTest):
         self.start(self.write("text", "one\ntwo\nthree"))
         self.expect("one\ntwo\nthree")
         for motion, seen, left in (
-            ("M-1 C-n C-u 1 C-n M-- C-n", "L2", "|two\nthree"),  # numbers of lines
+            ("M-1 C-n C-u 1 C-n M-- C-n", "L2", "|two\nthree"),  # with arguments
             ("C-n C-n C-n", "End of buffer", "|"),
-            ("C-n M-C-w", "L2", "|two\nthree"),  # another cut will follow
+            ("C-n M-C-w", "L2", "|two\nthree"),  # the next cut is appended
             ("M-g RET 3 RET", "L3", "|three"),  # an empty answer is asked again
         ):
             self.type(f"M-< C-@ {motion}", seen)
@@ -512,7 +506,7 @@ class Session(SessionTest):
         self.start(self.write("text", "one\ntwo\n"))
         self.type(f"C-n {'я' * 12} C-_ .", "one\n.two")
 
-    def test_no_copy_of_a_letter_is_nothing(self):
+    def test_letters_with_a_count_of_zero_or_less(self):
         path = self.write("text", "one\n")
         self.environment["LC_ALL"] = "C.UTF-8"
         self.start(path)
@@ -524,7 +518,7 @@ class Session(SessionTest):
         self.type("C-x 3 M->", "Mark set")
         self.type("C-x 1", "L61--C1--Bot")  # the lines are no longer cut off
         self.type("C-x 2", "L61--C1--Bot")
-        self.type("M-< C-x 1", "L1--C1--Top")  # before the first key has shown its place
+        self.type("M-< C-x 1", "L1--C1--Top")  # before the modeline shows the new position
 
     def test_replacing_with_questions(self):
         self.start(self.write("text", "a cat, a cat, a cat\n"))
@@ -532,14 +526,14 @@ class Session(SessionTest):
         self.type("?", "y: replace", "q: stop")
         self.type("y^", "a cat, a cat, a cat")
         self.type("yn!", "a dog, a cat, a dog", "Replaced 2 occurrences")
-        self.type("M-< M-% RET !", "Replaced 1 occurrence")  # the same again
+        self.type("M-< M-% RET !", "Replaced 1 occurrence")  # the last strings again
         self.type("C-x h C-w coconut,co M-< M-% co RET RET yy", "nut,co\n")
         self.type("^^n!", "conut,\n", "Replaced 2 occurrences")
-        # Who goes on with a command answers no more, also in a macro, whether it finds a match or not.
+        # Another command ends replacing, also in a macro, whether the macro finds a match or not.
         self.type("M-< C-x ( M-% conut RET RET C-e y! C-x )", "conut,y!\n")
         for text in "one", "conut":
             self.type(f"C-x h C-w {text} M-< C-x e", f"{text}y!")
-        # A macro goes from match to match by leaving each.
+        # A macro that ends with q handles one match each time.
         self.type("C-x h C-w one one one M-< C-x ( M-% one RET 1 RET q C-x ) C-x e C-x e ?", "one one one?")
 
     def test_other_keys_answer_no_question(self):
@@ -548,13 +542,13 @@ class Session(SessionTest):
         self.type("t C-a", "Please answer y or n.  Really?")
         self.type("y", "!one two")
 
-    def test_code_that_reads_keys_itself_knows_those_of_the_keypad(self):
+    def test_keypad_keys_in_searches_and_replacing(self):
         self.start(self.write("text", "one two\n"))
         for typed, text in ((b"\x13o\x1bOM1", "o1ne two"), (b"\x1b%w\rW\r\x1bOM2", "o1ne tw2o"), (b"\x15\x1bOsx", "2xxxo")):
             self.terminal.type(typed)
             self.expect(text)
 
-    def test_a_list_of_lines_leads_to_them(self):
+    def test_occur(self):
         self.start(self.write("text", "one\ntwo\nthree\n"), rows=20)
         self.expect("one\ntwo\nthree")  # until then, C-q belongs to the terminal
         self.type("M-x occur RET e C-q C-j RET", "2 lines matching")
@@ -593,16 +587,16 @@ class Session(SessionTest):
         self.type("C-h f delete-by-key RET", "key runs\nthis command")
         self.type("M-#", "M-# is undefined")
         self.type("C-q", "C-q -")
-        self.type("C-g", "^Gshown twice")  # the quit character, too, is one to insert
+        self.type("C-g", "^Gshown twice")  # C-q inserts the quit character, too
         self.type("""M-: (progn (add-timeout 0.1 'message "Waits") (quoted-insert 1)) RET""", "\nWaits")
-        self.type("C-g", "^G^Gshown twice")  # also before the key has been shown
+        self.type("C-g", "^G^Gshown twice")  # also before `C-q -' is shown
         self.type("C-h t", "A first lesson", "*Tutorial*")
 
-    def test_keys_that_need_more_than_their_command(self):
+    def test_help_after_prefixes_and_disabled_commands(self):
         self.start(self.write("text", "some text\n"), rows=20)
         self.expect("some text")
         self.type("M-x text-mode RET C-x 4 C-h", "Global keys:\n\nC-x 4 ", "find-file-other-window")
-        self.assertNotIn("text-mode-map", self.terminal.screen.text())  # nothing there begins so
+        self.assertNotIn("text-mode-map", self.terminal.screen.text())  # that keymap does not bind C-x 4
         self.type("C-x 1 C-h b", "text-mode-map:\n\n")
         self.type("C-x 1 M-x global-set-key RET C-c e end-of-line RET C-c e !", "some text!")
         self.type("C-x", "C-x -")
@@ -611,7 +605,7 @@ class Session(SessionTest):
         self.type("n M-u", "some text!")
         self.type("y", "SOME text!")
 
-    def test_messages_that_come_in_between(self):
+    def test_timeouts_between_commands(self):
         self.start(self.write("text", "some text\n"), rows=20)
         self.expect("some text")
         self.type('''M-: (add-timeout 0.1 '(lambda (x) (message "Done with it") (garbage-collect)) nil) RET''',
@@ -622,7 +616,7 @@ class Session(SessionTest):
         self.type("C-x b RET", "typed")
         self.type("M-: (add-hook 'post-command-hook 'no-such-function) RET", "*Warnings*",
                   "Error in `post-command-hook'")
-        # An error meanwhile does not answer a question.
+        # An error in a timeout does not answer a question.
         self.type('''M-: (progn (add-timeout 0.1 'no-such-function nil 0.1) (y-or-n-p "Sure?")) RET''',
                   "Sure?", "Error in timeout callback")
         self.type("y", "\nt")
@@ -645,13 +639,13 @@ class Session(SessionTest):
     def test_text_is_saved_when_the_stack_runs_out(self):
         self.start(self.write("text", ""))
         self.type("kept!", "kept!")
-        # Less than the editor found when it started, so it does not see the end coming.
+        # This is less than the editor found when it started, so it runs into the end of the stack.
         resource.prlimit(self.terminal.pid, resource.RLIMIT_STACK, (400000, 400000))
         self.terminal.type(keys("M-x eval-expression RET (let ((max-lisp-eval-depth 100000))"
                                 " (fset 'f '(lambda () (1+ (f)))) (f)) RET"))
         self.check_saved_at_the_end(signal.SIGSEGV)
 
-    def test_text_is_saved_when_a_program_far_down_the_stack_is_ended(self):
+    def test_text_is_saved_when_the_editor_is_ended_deep_in_the_stack(self):
         self.start(self.write("text", ""))
         self.type("kept", "kept")
         self.type("M-x eval-expression RET (defun f () (unwind-protect (f) (condition-case nil (f) (error (f))))) RET",
@@ -689,7 +683,7 @@ class Session(SessionTest):
         self.expect("Error in ~/.tessel, line 2: Wrong type argument: listp, 5")
         self.type("C-c i", "mine")
 
-    def test_a_wrong_init_file_locks_nobody_out(self):
+    def test_errors_in_the_init_file_do_not_prevent_editing(self):
         def start(line):
             if hasattr(self, "terminal"):
                 self.terminal.close()
@@ -729,7 +723,7 @@ class Session(SessionTest):
         self.type("C-x C-c", "\nbusy")
         self.type("C-g", "Quit; exit anyway? ")
         start("(setq after-insert-file-functions '(no-such) write-region-annotate-functions '(nor-this))")
-        self.type("yes RET", "the text")  # to the question about the first one
+        self.type("yes RET", "the text")  # the question about `no-such'
         self.type("x M-x do-auto-save RET", "\nAuto-saving...done")
         self.type("C-x C-s", "\n`nor-this' in write-reg", "is not a function; remove it? (yes or no)")  # too long for one line
         self.type("yes RET", "\nWrote ")
@@ -738,12 +732,12 @@ class Session(SessionTest):
         self.type("x C-x C-s", "\nWrote ")
         self.assertEqual(self.content(self.path("text")), "xthe text\n")
 
-    def test_wrong_hooks_and_variables_leave_keys_that_work(self):
+    def test_errors_in_hooks_do_not_prevent_editing(self):
         self.write(".tessel", "(add-hook 'after-change-functions 'no-such-function)")
         self.start()
         self.type("a", "void: no-such-function")
         self.type("b", "ab\n", "void: no-such-function")
-        self.type(" one M-t", "one ab\n")  # the command is not left in its middle, nor typed keys forgotten
+        self.type(" one M-t", "one ab\n")  # the command is completed, and typed keys are kept
         self.type("M-:", "\nEval:")
         self.type("(", "\nEval: (")
         self.type("C-g", "\nQuit")
@@ -752,7 +746,7 @@ class Session(SessionTest):
         self.type("d", "\n1")
         self.type("C-g", "\nQuit")
         self.type("d", "\n2")
-        time.sleep(1)  # now it seems endless
+        time.sleep(1)  # now C-g switches the hook off
         self.type("C-g", "`pre-command-hook' (setting hook to nil): (quit)")
         self.type("e", "abcde\n")
         self.type("M-: (setq before-change-functions '((lambda (from to) (message \"busy\") (sit-for 0) (while t)))) RET", "\n((")
@@ -772,14 +766,14 @@ class Session(SessionTest):
         self.type("c", "ababc\n")
         self.type("M-: (add-hook 'auto-save-hook 'no-such-function) RET", "\n(no-such-function")
         self.type("d" * 300, "Error in auto-saving: (void-function no-such-function)", "--C306")
-        self.assertEqual(self.content(self.path("#text#"))[:6], "ababcd")  # all the same
-        # C-g just then is nothing to be told.
+        self.assertEqual(self.content(self.path("#text#"))[:6], "ababcd")  # auto-saved in spite of the error
+        # A quit in the hook causes no warning.
         self.type("M-: (setq auto-save-hook '((lambda () (signal 'quit nil)))) RET", "(quote quit)")
         self.type("e" * 300, "--C606")
         self.assertIn("e", self.content(self.path("#text#")))
         self.assertNotIn("(quit)", self.terminal.screen.text())
 
-    def test_every_word_of_the_command_line_counts(self):
+    def test_arguments_on_the_command_line(self):
         for folder in "a", "b":
             os.mkdir(self.path(folder))
         self.addCleanup(os.chdir, os.getcwd())
@@ -793,7 +787,7 @@ class Session(SessionTest):
         deep = self.path("deep/" * 20)
         os.makedirs(deep)
         self.start(deep)
-        self.expect(self.folder[:20], "/deep/ is a directory")  # the middle may be left out
+        self.expect(self.folder[:20], "/deep/ is a directory")  # the middle of the name may be shortened
         self.type(f"C-x i {deep} RET", "not a regular file: ", "/deep/deep/")
 
     def test_a_file_whose_name_cannot_be_visited(self):
@@ -811,7 +805,7 @@ class Session(SessionTest):
         self.assertEqual(self.content(self.path("my notes.c")), "typed\n")
         self.assertEqual(self.content(self.path("taken")), "theirs\n")
 
-    def test_an_error_on_the_way_out_keeps_nobody_in(self):
+    def test_the_editor_ends_in_spite_of_errors(self):
         self.start(self.write("notes", ""))
         self.type("typed", "typed")
         self.type('''M-: (setq file-name-handler-alist '(("notes" . (lambda (&rest a) (error "Lost"))))) RET''',
@@ -820,7 +814,7 @@ class Session(SessionTest):
         self.terminal.type(keys("yes RET"))
         self.assertEqual(self.wait_for_end(), 0)
 
-    def test_habits_from_other_programs_keep_nobody_in(self):
+    def test_c_x_c_c_after_an_unfinished_key_sequence(self):
         self.start(self.write("notes", ""))
         self.type("typed", "typed")
         for habit in "C-c", "C-c ESC":
