@@ -16,10 +16,8 @@
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
 #include "text/buffer.hpp"
-#include "text/changes.hpp"
 
 #include <algorithm>
-#include <string>
 #include <string_view>
 #include <vector>
 
@@ -101,32 +99,15 @@ static Lisp_Object leave_question(Lisp_Object)
     return nil;
 }
 
-// `read-from-minibuffer' makes a buffer current for its question. If the selected window shows the current buffer, the
-// caller has made none: the question gets an empty buffer of the same name.
-static Lisp_Object buffer_for_question()
-{
-    Lisp_Object w = selected_window_or_nil();
-    if (minibuffer_is_selected() || as<window>(w)->shown_buffer != current_buffer())
-        return current_buffer();
-    std::string name = " *Minibuf-" + std::to_string(minibuffer_depth() + 1) + "*";
-    Lisp_Object buffer = get_buffer_create(string_from_zstring(name.c_str()));
-    gc_protect guard(buffer);
-    erase_buffer(buffer);
-    as<::buffer>(buffer)->local_keymap =
-        symbol_value_or_nil(intern_zstring("minibuffer-local-map"));
-    return buffer;
-}
-
 // (read-minibuffer-internal PROMPT)
 // Show PROMPT in the minibuffer, and let the user edit after it, in the current buffer.
-// A command ends this by a throw to `exit'. If the selected window shows the
-// current buffer, an empty buffer is edited instead.
+// A command ends this by a throw to `exit'.
 static Lisp_Object read_minibuffer_internal(Lisp_Object prompt)
 {
     check_string(prompt);
     frame* f = selected_frame_or_error();
     note_interactive_input_read();
-    question q{buffer_for_question(),  f->minibuf_win,     prompt,       to_lisp(f),
+    question q{current_buffer(),       f->minibuf_win,     prompt,       to_lisp(f),
                minibuffer_depth() + 1, command_loop_level, last_question};
     gc_protect guard(q.buffer, q.window, q.prompt, q.frame);
     int depth = binding_depth();
