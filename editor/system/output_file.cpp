@@ -372,30 +372,19 @@ bool output_file::end_text()
     return true;
 }
 
-// Some file servers cannot rename a file to the name of another. There, the old file is renamed first. Signals are
-// blocked meanwhile, because they could end the program while no file has the name.
+// Some file servers cannot rename a file to the name of another. There, the old file is deleted first. A signal may end
+// the program meanwhile, and must not delete the new file, too.
 bool output_file::take_name()
 {
-    auto rename = [this](const string& from, const string& to) {
-        return renameat(directory, from.c_str(), directory, to.c_str()) == 0;
-    };
-    if (rename(beside, name))
+    if (renameat(directory, beside.c_str(), directory, name.c_str()) == 0)
         return true;
     if (errno != EPERM && errno != EEXIST)
         return false;
-    int reason = errno;
-    string aside = beside + "-old";
-    sigset_t all, before;
-    sigfillset(&all);
-    sigprocmask(SIG_SETMASK, &all, &before);
-    bool is_aside = rename(name, aside), done = is_aside && rename(beside, name);
-    if (done)
-        unlinkat(directory, aside.c_str(), 0);
-    else if (is_aside)
-        rename(aside, name);
-    sigprocmask(SIG_SETMASK, &before, nullptr);
-    errno = reason;
-    return done;
+    string complete = std::exchange(beside, "");
+    if (unlinkat(directory, name.c_str(), 0) == 0)
+        return renameat(directory, complete.c_str(), directory, name.c_str()) == 0;
+    beside = complete;
+    return false;
 }
 
 // Writing to a busy disk may take many seconds, in which others may save the file. Inodes and parts of seconds are not
