@@ -286,20 +286,13 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     gc_protect guard(original, text.start, text.end, text.annotations, filename, visited,
                      lock_name);
     check_string(filename);
-    if (is_string(visit))
-        visited = expand_file_name(visit);
     filename = expand_file_name(filename);
-    if (!is_string(visit))
-        visited = filename;
+    visited = is_string(visit) ? expand_file_name(visit) : filename;
     if (lock_name == nil)
         lock_name = visited;
 
-    auto handled = is_string(visit)
-                       ? ask_file_name_handler(symbols.write_region, {filename, visited},
-                                               text.start, text.end, filename, append, visit)
-                       : ask_file_name_handler(symbols.write_region, {filename}, text.start,
-                                               text.end, filename, append, visit);
-    if (handled) {
+    if (auto handled = ask_file_name_handler(symbols.write_region, {filename, visited}, text.start,
+                                             text.end, filename, append, visit)) {
         if (visiting)
             note_saved(b, visited);
         return *handled;
