@@ -79,7 +79,7 @@ If all names are taken, return that of the oldest file."
   buffer-auto-save-file-name)
 
 (defun auto-save-notes ()
-  "Turn on auto-saving for all changed buffers without a file that are the user's own.
+  "Turn on auto-saving for all changed buffers without a file that are the user's own. Each auto-save calls this.
 Those are \"*scratch*\" and all whose names begin with neither a star nor a blank, as those of programs do."
   (save-match-data                      ; this runs in the middle of commands
     (dolist (buffer (buffer-list))
@@ -92,8 +92,6 @@ Those are \"*scratch*\" and all whose names begin with neither a star nor a blan
                  (or (equal (buffer-name) "*scratch*") (not (string-match "\\`[* ]" (buffer-name))))
                  (make-auto-save-directory)) ; without one, each attempt would report an error
             (rename-auto-save-file))))))
-
-(add-hook 'auto-save-hook 'auto-save-notes)
 
 (defun auto-save-killed-notes ()
   "Call `auto-save-notes' if the user is killing a buffer: `kill-buffer', which calls this, asks about auto-saved ones.

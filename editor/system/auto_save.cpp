@@ -131,12 +131,12 @@ static bool choose_auto_save_file(bool after_failure)
            !failed;
 }
 
-// At the end of the editor, `auto-save-hook' does not run. Its function for buffers without a file is called directly.
-static void choose_files_for_notes_at_the_end()
+// Lets the library choose auto-save files for changed buffers without a file.
+static void choose_files_for_notes()
 {
     if (gc_in_progress || as_symbol(symbols.auto_save_notes).function == unbound_marker)
         return;
-    Lisp_Object original = current_buffer(); // `save-excursion' does not restore it now
+    Lisp_Object original = current_buffer(); // `save-excursion' does not restore it at the end
     gc_protect guard(original);
     bool failed; // then only the other buffers are saved
     call_with_every_error_caught([] { return call_lisp_0(symbols.auto_save_notes); }, &failed);
@@ -266,10 +266,9 @@ Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
     push_unwind_handler(restore_quit_flag, quit_flag);
     quit_flag = nil;
     bool quiet = no_message != nil || selected_frame_asks() || preparing_for_armageddon;
-    if (preparing_for_armageddon)
-        choose_files_for_notes_at_the_end();
-    else
+    if (!preparing_for_armageddon)
         run_hook_symbol(symbols.auto_save_hook);
+    choose_files_for_notes();
     Lisp_Object list_file = expanded_list_file_name(), buffers = nil;
     gc_protect guard(list_file, buffers);
     push_unwind_handler(restore_auto_saving, box_bool(auto_saving_in_progress));

@@ -68,7 +68,8 @@ Lisp_Object file_name_nondirectory(Lisp_Object name)
 }
 
 // (unhandled-file-name-directory FILENAME)
-// Return a directory that programs can use as their own for FILENAME.
+// Return the directory in which programs run for a buffer whose directory is FILENAME.
+// File-name handlers can return another one that the system can reach.
 Lisp_Object unhandled_file_name_directory(Lisp_Object name)
 {
     check_string(name);

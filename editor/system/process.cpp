@@ -305,7 +305,7 @@ static Lisp_Object process_command(Lisp_Object x)
 
 // (process-tty-name PROCESS)
 // Return the name of the terminal that PROCESS uses to talk to the editor.
-// It is nil, since it uses pipes.
+// This is always nil: processes are connected by pipes.
 static Lisp_Object process_tty_name(Lisp_Object x)
 {
     checked_process(x);
