@@ -316,7 +316,7 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     if (visiting)
         output.digest = &digest;
     // Another editor may have written the file since it was compared.
-    owned_descriptor turn(auto_saving_in_progress ? -1 : take_turn(name_text(filename)));
+    owned_descriptor turn(visiting || append != nil ? take_turn(name_text(filename)) : -1);
     if (unchanged && verify_visited_file_modtime(original) == nil)
         signal_writing_failed(filename, ESTALE);
     open_output(output, filename, append != nil, visiting, lock_name);
