@@ -85,8 +85,8 @@ static Lisp_Object new_button(frame* f, bool pushright)
     return to_lisp(b);
 }
 
-// Set a field that affects how the button looks.
-template <class T> static void draw_with(toolbar_button* b, T* field, T value)
+// Set a field that affects how the button looks. If it changes, the button is drawn again.
+template <class T> static void set_look(toolbar_button* b, T* field, T value)
 {
     if (*field != value) {
         *field = value;
@@ -97,13 +97,13 @@ template <class T> static void draw_with(toolbar_button* b, T* field, T value)
 static void make_blank(toolbar_button* b, Lisp_Object descriptor)
 {
     toolbar_blank blank = toolbar_blank_of(descriptor);
-    draw_with(b, &b->blank, true);
-    draw_with(b, &b->up_glyph, box_bool(blank.raised));
-    draw_with(b, &b->disabled_glyph, box_bool(!blank.raised));
-    draw_with(b, &b->down_glyph, blank.size);
+    set_look(b, &b->blank, true);
+    set_look(b, &b->up_glyph, box_bool(blank.raised));
+    set_look(b, &b->disabled_glyph, box_bool(!blank.raised));
+    set_look(b, &b->down_glyph, blank.size);
     for (Lisp_Object* field : {&b->cap_up_glyph, &b->cap_down_glyph, &b->cap_disabled_glyph,
                                &b->callback, &b->enabled_p, &b->help_string})
-        draw_with(b, field, nil);
+        set_look(b, field, nil);
 }
 
 static bool is_enabled(Lisp_Object form, buffer* b)
@@ -130,20 +130,20 @@ static void update_button(frame* f, Lisp_Object x, Lisp_Object descriptor, bool 
     if (!is_cons(glyphs)) {
         make_blank(b, descriptor);
     } else {
-        draw_with(b, &b->blank, false);
+        set_look(b, &b->blank, false);
         for (Lisp_Object* field : {&b->up_glyph, &b->down_glyph, &b->disabled_glyph,
                                    &b->cap_up_glyph, &b->cap_down_glyph, &b->cap_disabled_glyph}) {
             // The value of a variable may have changed since the description was checked.
             Lisp_Object glyph = is_cons(glyphs) ? car_of(glyphs) : nil;
-            draw_with(b, field, is_glyph(glyph) ? glyph : nil);
+            set_look(b, field, is_glyph(glyph) ? glyph : nil);
             glyphs = is_cons(glyphs) ? cdr_of(glyphs) : nil;
         }
         b->callback = parts[1];
-        draw_with(b, &b->enabled_p, parts[2]);
+        set_look(b, &b->enabled_p, parts[2]);
         b->help_string = parts[3];
-        draw_with(b, &b->enabled, is_enabled(parts[2], text));
+        set_look(b, &b->enabled, is_enabled(parts[2], text));
     }
-    draw_with(b, &b->pushright, pushright);
+    set_look(b, &b->pushright, pushright);
 }
 
 // Return the chain of buttons for DESCRIPTORS. It reuses the buttons in OLD, in their order, so

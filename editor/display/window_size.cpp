@@ -185,6 +185,16 @@ static void take_from_all_siblings(window* w, window* parent, int delta, bool is
     set_window_pixel_size(to_lisp(parent), int(whole), true, is_height);
 }
 
+// Return how much W can grow at the cost of one neighbour, or of all children of PARENT.
+static int largest_growth(window* w, window* parent, bool is_height)
+{
+    int most = parent ? std::max(shared_spare_size(w, parent, is_height), 0) : 0;
+    for (Lisp_Object neighbour : {w->next_sibling, w->prev_sibling})
+        if (neighbour != nil)
+            most = std::max(most, spare_size(as<window>(neighbour), is_height));
+    return most;
+}
+
 void change_window_size(window* w, int delta, bool is_width)
 {
     bool is_height = !is_width;
@@ -214,25 +224,20 @@ void change_window_size(window* w, int delta, bool is_width)
         delta = std::min(fewest - characters, 0); // the minibuffer shrinks only to its minimum
     }
 
-    window* next = w->next_sibling == nil ? nullptr : as<window>(w->next_sibling);
-    window* previous = w->prev_sibling == nil ? nullptr : as<window>(w->prev_sibling);
-    int most = 0;
-    for (window* other : {next, previous})
-        if (other)
-            most = std::max(most, spare_size(other, is_height));
-    if (parent)
-        most = std::max(most, shared_spare_size(w, parent, is_height));
-    delta = int(std::min<int64_t>(int64_t(delta) * unit, most));
+    delta = int(std::min<int64_t>(int64_t(delta) * unit, largest_growth(w, parent, is_height)));
     if (delta == 0)
         return;
 
-    auto can_give = [&](window* other) { return other && spare_size(other, is_height) >= delta; };
+    Lisp_Object next = w->next_sibling, previous = w->prev_sibling;
+    auto can_give = [&](Lisp_Object neighbour) {
+        return neighbour != nil && spare_size(as<window>(neighbour), is_height) >= delta;
+    };
     if (can_give(next)) {
-        next->*side.edge += delta;
-        resize_by(to_lisp(next), -delta, is_height);
+        as<window>(next)->*side.edge += delta;
+        resize_by(next, -delta, is_height);
         resize_by(to_lisp(w), delta, is_height);
     } else if (can_give(previous)) {
-        resize_by(to_lisp(previous), -delta, is_height);
+        resize_by(previous, -delta, is_height);
         w->*side.edge -= delta;
         resize_by(to_lisp(w), delta, is_height);
     } else if (parent) {
