@@ -192,16 +192,11 @@ Return t to take over the lock, nil to go on without it; leaving the text alone 
         (signal 'file-locked (list "File is locked" file owner)))
     (string= answer "steal")))
 
-(defun visited-file-changed-p ()
-  "Say whether others have changed the text of the visited file, or removed the file.
-Writing the same text again is no change, as when a program switches to another version and back."
-  (not (or (verify-visited-file-modtime (current-buffer)) (visited-file-has-old-text-p))))
-
 (defun ask-user-about-supersession-threat (file)
   "Ask whether to change the text of FILE although others have changed the file since it was read.
 If the answer is no, that is an error."
   (unless (or (eq saving-file 'agreed)
-              (visited-file-has-old-text-p)
+              (not (visited-file-changed-p))
               (and (not (noninteractive))
                    (progn (ring-for-question) t)
                    (ask-while-typing

@@ -148,7 +148,7 @@ static void choose_files_for_notes()
 static void date_before_newer_file(const buffer* b)
 {
     struct stat file;
-    if (!is_string(b->file_name) || !others_changed_visited_file() ||
+    if (!is_string(b->file_name) || visited_file_changed_p() == nil ||
         os_stat(name_text(b->file_name), &file) != 0)
         return;
     timespec dates[] = {{0, UTIME_OMIT}, {file.st_mtime - 1, 0}};

@@ -74,7 +74,7 @@ public:
 // DIGEST is that of the file's text; 0: read the file.
 void note_visited_file(buffer* b, const char* path, const struct stat& status, uint64_t digest = 0);
 void note_visited_time(buffer* b, int64_t time); // 0: not known; -1: there was no file
-bool others_changed_visited_file();              // that of the current buffer
+Lisp_Object visited_file_changed_p();            // by others
 
 // ---- Descriptors and directories
 

@@ -121,27 +121,22 @@ Lisp_Object verify_visited_file_modtime(Lisp_Object object)
     return box_bool(same_time && !(now > 0 && has_another_text(b, status)));
 }
 
-// (visited-file-has-old-text-p)
-// Return t if the visited file of the current buffer has the same text as when it was read or written.
-// Its date is then remembered as that of the visit.
-static Lisp_Object visited_file_has_old_text_p()
+// (visited-file-changed-p)
+// Return t if others have changed the text of the current buffer's file, or removed the file.
+// Writing the same text again is no change. Then the new date is remembered.
+Lisp_Object visited_file_changed_p()
 {
     buffer* b = current_buffer_record;
-    if (!is_string(b->file_name) || b->visited_size < 0 || b->visited_digest == 0)
+    if (verify_visited_file_modtime(to_lisp(b)) != nil)
         return nil;
     const char* path = name_text(b->file_name);
     struct stat status;
-    if (os_stat(path, &status) != 0 || !S_ISREG(status.st_mode) ||
-        status.st_size != b->visited_size || digest_of(path) != b->visited_digest)
-        return nil;
+    if (b->visited_size < 0 || b->visited_digest == 0 || os_stat(path, &status) != 0 ||
+        !S_ISREG(status.st_mode) || status.st_size != b->visited_size ||
+        digest_of(path) != b->visited_digest)
+        return t;
     note_visited_file(b, path, status, b->visited_digest);
-    return t;
-}
-
-bool others_changed_visited_file()
-{
-    return verify_visited_file_modtime(current_buffer()) == nil &&
-           visited_file_has_old_text_p() == nil;
+    return nil;
 }
 
 // (clear-visited-file-modtime)
@@ -237,7 +232,7 @@ static Lisp_Object file_newer_than_file_p(Lisp_Object first, Lisp_Object second)
 
 constinit primitive visited_file_primitives[] = {
     {"verify-visited-file-modtime", verify_visited_file_modtime},
-    {"visited-file-has-old-text-p", visited_file_has_old_text_p},
+    {"visited-file-changed-p", visited_file_changed_p},
     {"clear-visited-file-modtime", clear_visited_file_modtime},
     {"visited-file-modtime", visited_file_modtime},
     {"set-visited-file-modtime", set_visited_file_modtime, required(0)},

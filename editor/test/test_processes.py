@@ -158,7 +158,7 @@ class OnTerminal(FolderTest):
         self.start()
         self.expect("*scratch*")
         self.evaluate("(defun work (&rest ignored) (message \"busy\") (sit-for 0) (while t))")
-        for start, told in (
+        for start, message in (
                 ("(set-process-sentinel (start-process \"p\" nil \"true\") 'work)", "\nQuit"),
                 ("(set-process-sentinel (start-process \"p\" nil \"true\") (lambda (p text) (message \"busy\") (sit-for 0) "
                  "(while t (accept-process-output nil 1))))", "\nQuit"),
@@ -167,7 +167,7 @@ class OnTerminal(FolderTest):
             with self.subTest(start):
                 self.evaluate(start)
                 self.expect("\nbusy")
-                self.terminal.wait_for(lambda screen: told in screen.text() or self.terminal.type(keys("C-g")))
+                self.terminal.wait_for(lambda screen: message in screen.text() or self.terminal.type(keys("C-g")))
                 self.type(keys("M-: (+ 40 2) RET"), "\n42")
 
     def test_quitting_does_not_remove_filters_that_end_soon(self):

@@ -83,10 +83,10 @@ class Recovery(SessionTest):
         self.start(self.text)
         self.type("new SPC", "new old")
         self.hang_up()
-        for told, answer in ("is newer", ""), ("has an older text", ""), ("has an older text", "no RET yes RET"), ("", ""):
+        for message, answer in ("is newer", ""), ("has an older text", ""), ("has an older text", "no RET yes RET"), ("", ""):
             self.start(self.text)
-            self.expect(told)
-            self.assertEqual("consider" in self.terminal.screen.text(), told != "")
+            self.expect(message)
+            self.assertEqual("consider" in self.terminal.screen.text(), message != "")
             if answer:
                 self.type("M-x recover-session RET", "older text")
                 self.type(answer)
@@ -192,13 +192,13 @@ class Recovery(SessionTest):
 
     def test_a_text_that_has_shrunk_a_lot_gets_another_auto_save_file(self):
         # C-z auto-saves before it suspends the editor. While a question is open, there is no message.
-        for save, told in ("M-x do-auto-save RET", "has shrunk a lot"), ("C-z", "has shrunk a lot"), ("M-x C-z C-g", ""):
+        for save, message in ("M-x do-auto-save RET", "has shrunk a lot"), ("C-z", "has shrunk a lot"), ("M-x C-z C-g", ""):
             with self.subTest(save):
                 self.start(self.text)
                 self.type("M-: (insert-char ?x 9000) RET", "C9001")
                 self.type("M-x do-auto-save RET", "Auto-saving...done")
                 self.type("C-_ new", "newold\n")
-                self.type(save, told)
+                self.type(save, message)
                 self.type("er SPC", "newer old")
                 self.hang_up()
                 saved = [self.path(f"work/#text{number}#") for number in ("", "<2>")]
