@@ -29,7 +29,7 @@
   "The `definition-start' of C mode: the end of a definition, or the beginning of a namespace or extern \"C\" block.")
 
 (defun c-mode ()
-  "Major mode for C and C++ programs. A line is indented by the brackets that are open before it.
+  "Major mode for C and C++ programs.
 \\{c-mode-map}"
   (interactive)
   (begin-major-mode 'c-mode "C" c-mode-map c-mode-syntax-table 'c-mode-hook

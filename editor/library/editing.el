@@ -34,7 +34,7 @@
   (delete-region (point) (progn (skip-chars-forward " \t") (point))))
 
 (defun just-one-space ()
-  "Leave one blank in place of those around point."
+  "Replace the blanks around point by one."
   (interactive "*")
   (delete-horizontal-space)
   (insert " "))
@@ -99,7 +99,7 @@ If point is in the last unit or after it, exchange that one with the one before.
       (goto-char end-2))))
 
 (defun transpose-chars (&optional count)
-  "Exchange the letters around point and go on; at the end of a line, the two before point."
+  "Exchange the letters before and after point, and go forward. At the end of a line, exchange the two before point."
   (interactive "*P")
   (if (and (null count) (eolp) (not (bobp)))
       (backward-letter))
@@ -159,7 +159,7 @@ Keys with Meta count only if they are among CHARACTERS. Only code that reads sin
           event)))))
 
 (defun quoted-insert (count)
-  "Insert the next letter that is typed COUNT times, even if it is a control character.
+  "Insert the next typed letter, COUNT times. It may be a control character.
 Up to three octal digits insert the character with that code."
   (interactive "*p")
   (let ((letter (read-quoted-letter)))
@@ -207,7 +207,7 @@ C-g is such a letter, too. If the user pastes a text, return all of it."
 (setq blink-paren-function 'blink-matching-open)
 
 (defun overwrite-mode (&optional argument)
-  "Toggle whether typed characters replace those that are there; with a prefix argument, they do if it is positive."
+  "Toggle whether typed characters replace those after point. A positive prefix argument turns this on."
   (interactive "P")
   (setq overwrite-mode (if (mode-after-toggle overwrite-mode argument) 'overwrite-mode-textual))
   (redraw-modeline))

@@ -109,7 +109,7 @@
 (add-hook 'pre-idle-hook 'font-lock-show-changes)
 
 (defconst font-lock-reach 1000
-  "How many characters before and after a change get new faces at most, if those further away are still right.")
+  "How many characters before and after a change get new faces, unless those further away are wrong, too.")
 
 (defun font-lock-line-start (position)
   "Return the beginning of the line of POSITION, or in a long line, that of a word about `font-lock-reach' before it."

@@ -1,13 +1,13 @@
 ;;; motion.el --- moving point, and showing where it is
 
 (defvar goal-column nil
-  "The column to which \\[next-line] and \\[previous-line] always go, or nil.")
+  "The column to which `next-line' and `previous-line' always go, or nil.")
 
 (defvar temporary-goal-column 0
   "The column in which consecutive vertical motions began.")
 
 (defvar next-line-add-newlines nil
-  "*Non-nil means that \\[next-line] makes new lines at the end of the buffer.")
+  "*Non-nil means that `next-line' makes new lines at the end of the buffer.")
 
 (defun next-line (count)
   "Go down COUNT lines, to the same column if the line is long enough."

@@ -159,7 +159,8 @@ Remove its arguments from `command-line-args-left'."
 
 (defun discard-input-after (condition)
   "Discard the keys that were typed before the user could see the error CONDITION. They relied on the failed command.
-Keep them after errors at an end of the text and in `save-buffer', and after a C-g that was typed as a command."
+Keep them after errors at an end of the text and in `save-buffer', and if the command quit because of a C-g that was
+read as a key, or because of a key from another terminal."
   (if (not (or (memq (car condition) '(beginning-of-buffer end-of-buffer))
                (eq this-command 'save-buffer)
                (and (eq (car condition) 'quit) (or (eq last-input-char ?\C-g) unread-command-events))))
