@@ -38,7 +38,7 @@ Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt);
 Lisp_Object dispatch_event(Lisp_Object event);
 Lisp_Object discard_input();
 
-// C-g that came while a filter, a timeout or a hook ran between two keys, and has quit nothing, is read as a key.
+// If C-g was typed while a filter, a timeout or a hook ran between two keys, but did not quit it, it is read as a key.
 void read_late_quit_as_key();
 void handle_event_while_key_is_awaited(Lisp_Object event); // at the selected console
 

@@ -1,6 +1,5 @@
-// What a kind of console can do: `stream' (standard input and output), `tty' (a character
-// terminal), `x' (an X display). Code that does not depend on the kind calls these operations and
-// never asks for it.
+// The operations of each kind of console: `stream' (standard input and output), `tty' (a character terminal), `x' (an X
+// display). Code for all kinds calls these operations and does not test the kind.
 //
 // An operation that a kind lacks is null. Callers test it first; only those marked "required" must
 // be there (those of frames in every kind that has frames).
@@ -37,8 +36,8 @@ struct console_type_ops {
     // Required: is its input watched from the start?
     bool (*console_wants_input_op)(console* c) = nullptr;
     void (*console_close_op)(console* c) = nullptr;
-    // Connections as they are stored, and as they are compared. The canonical forms are the unbound
-    // marker for a connection that is no good, unless the error mode signals.
+    // "semicanon" returns the form of a connection that is stored, "canon" the form that is compared. For an invalid
+    // connection, that is the unbound marker, unless ERRB requests an error.
     Lisp_Object (*console_conn_semicanon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
     Lisp_Object (*device_conn_semicanon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
     Lisp_Object (*console_conn_canon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
@@ -176,7 +175,7 @@ struct console_type_ops {
 extern console_type_ops dead_console_type; // of deleted consoles, devices and frames
 extern console_type_ops stream_console_type, tty_console_type;
 
-// Makes a kind known that has its name and operations; fills in its symbols.
+// Registers a kind that has its name and operations, and sets its symbols.
 void register_console_type(console_type_ops* type);
 console_type_ops* lookup_console_type(Lisp_Object symbol, errb_mode errb); // null: not registered
 bool valid_console_type_p(Lisp_Object symbol);

@@ -114,7 +114,7 @@ void read_late_quit_as_key()
     if (quit_flag != t)
         return;
     quit_flag = nil;
-    bool is_key = fake_quit_char_pending; // the event source returns it
+    bool is_key = fake_quit_char_pending; // the event source will return it
     for (Lisp_Object e = deferred_event_queue.head; e != nil; e = as_event(e)->next)
         is_key |= is_quit_character(as_event(e));
     if (is_key)
@@ -131,7 +131,7 @@ static void handle_event_between_keys(Lisp_Object event)
     read_late_quit_as_key();
 }
 
-// The event may select another console, but the key is still awaited here.
+// The event may select another console. But the key is still awaited at this one, so select it again.
 void handle_event_while_key_is_awaited(Lisp_Object event)
 {
     Lisp_Object console = selected_console_value, window = selected_window_or_nil();
@@ -206,7 +206,7 @@ static Lisp_Object forget_command_start(Lisp_Object is_typed)
 {
     command_start_buffer = nil;
     if (is_typed != nil)
-        forget_scrolled_point(); // Shift and a click select from the cursor again
+        forget_scrolled_point(); // from now on, a click with Shift selects from point
     return nil;
 }
 

@@ -34,7 +34,7 @@ constexpr int event_types = int(event_type_code::dead) + 1;
 
 struct event {
     record_head head;
-    Lisp_Object next; // in its chain, or in the list of dead events
+    Lisp_Object next; // in its chain, or in the list of deallocated events
     event_type_code type_code;
     Lisp_Object channel; // a console, frame or device, by the type; or nil
     uint32_t timestamp;  // milliseconds; 0 for terminals
@@ -42,8 +42,8 @@ struct event {
         struct {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
-            // For letters of other scripts: the Latin key at the same place of the keyboard, which counts after a
-            // prefix key. 0: no other key. (KEY): this is not the letter's last byte, whose event has KEY.
+            // For letters of other scripts: the Latin key at the same place of the keyboard, which is used after a
+            // prefix key. 0 if there is none. For all bytes of a letter but the last, it is in a list.
             Lisp_Object in_sequence;
         } key;
         struct {
@@ -69,13 +69,13 @@ struct event {
             uint32_t function; // the address of a native one; all code lies low
             Lisp_Object object;
         } magic_eval;
-        // What the window system's handling of the event needs; for terminals only its first byte.
+        // Data for the window system's handler. Terminals use only the first byte.
         uint32_t magic_data[24];
     };
     static record_type_pair type;
 };
 
-extern Lisp_Object Vevent_resource; // dead events, to be used again
+extern Lisp_Object Vevent_resource; // deallocated events, for reuse
 
 inline event* as_event(Lisp_Object x)
 {

@@ -207,7 +207,7 @@ bool event_pixel_position(const event* e, int* x, int* y, bool relative_to_windo
 static pixel_location event_locate_in_frame(Lisp_Object object)
 {
     const event* e = mouse_argument(object);
-    // The frame may be gone by now.
+    // The frame may have been deleted since.
     if (!is<frame>(e->channel) || !as<frame>(e->channel)->live())
         return {location_code::outside, 0, 0, 0, 0, nullptr, 0, 0, -1, nil, nil};
     bool is_motion = e->type_code == pointer_motion;

@@ -29,8 +29,7 @@ bool backend_input_pending(bool user_only)
            (tty_key_is_read() || current_event_source->es_input_pending_op(user_only));
 }
 
-// While the program ends after a signal, the window system's library may still hold its lock, and would wait for
-// itself.
+// After a fatal signal, the window system's library may still hold its lock: calling it again would wait for ever.
 void backend_poll_quit()
 {
     if (current_event_source && !preparing_for_armageddon)
@@ -47,7 +46,7 @@ static void take_quit_character(event* e)
     console* c = selected_console_or_null();
     if (controlling_console_is_live()) {
         c = as<console>(controlling_terminal_console);
-        forget_typed_keys(c); // also those after it: the signal has overtaken them all
+        forget_typed_keys(c); // before C-g, and perhaps some typed after it
     }
     clear_event_record(e);
     fake_quit_char_pending = 0;

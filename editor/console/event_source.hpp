@@ -1,5 +1,5 @@
-// Where input comes from: one source is installed, of the terminal or of the X display. In batch
-// mode there is none, and every operation that needs one refuses.
+// The event source: the functions that wait for input, for terminals only or also for X displays. In batch mode there is
+// none, and operations that need one signal an error.
 #pragma once
 
 #include "core/services.hpp"
@@ -41,8 +41,8 @@ int schedule_timeout(int64_t milliseconds, int64_t resignal_milliseconds, Lisp_O
                      Lisp_Object object, bool async);
 void cancel_timeout(int id, bool async);
 bool timeout_pending_p(int id, bool async);
-// The timer with this low-level id is due: gives its function and object, arms it again when it
-// repeats, and returns its id.
+// For the timer TIMER_ID, which is due: returns the id of its timeout, stores FUNCTION and OBJECT, and arms the timer
+// again if it repeats.
 int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Object* object);
 // Calls the function of a timeout that has fired. Its errors become warnings: they must not end the command that waits.
 void run_timeout(int id, Lisp_Object function, Lisp_Object object);
@@ -61,8 +61,8 @@ bool user_input_pending(); // unread, or read during a wait and queued
 void next_event_from_source(Lisp_Object event, bool allow_queued);
 void handle_internal_event(Lisp_Object event);
 void apply_keyboard_translate_table(event* e);
-// CHANGE is (FRAME DEVICE . FOCUSED). The first is called when the window system reports the change, the second when
-// the events before it were handled.
+// CHANGE is (FRAME DEVICE . FOCUSED). The first function is called when the window system reports the change, the second
+// after all earlier events were handled.
 void apply_focus_change(Lisp_Object change);
 void apply_focus_change_deferred(Lisp_Object change);
 
@@ -90,9 +90,10 @@ bool has_input(int descriptor);
 
 // ---- Terminals (tty_input.cpp)
 
-// Reads a key or a pasted text. False: there is none. If the terminal is gone, the command loop deletes the console.
+// Reads a key or a pasted text. Returns false if there is none. If the terminal is gone, the command loop deletes the
+// console.
 bool read_key_event_from_fd(event* e, console* c);
-// Keys of any terminal that were read already, so that `select' does not report them.
+// For input of any terminal that was read already, so that `select' does not report it.
 bool tty_key_is_read();
 bool take_read_tty_key(event* e);
 // Sets `quit-flag' if the quit character was typed there. The keys before it are queued.

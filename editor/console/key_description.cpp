@@ -169,7 +169,7 @@ static void collect_entries(Lisp_Object key, Lisp_Object value, void* data)
     list = cons(cons(key, value), list);
 }
 
-// ((KEY . BINDING) ...) of the table itself, so that it may change while they are used.
+// Returns ((KEY . BINDING) ...), a copy, since the table may change during its use.
 static Lisp_Object entries_of(const keymap* map, bool sorted)
 {
     Lisp_Object list = nil;
@@ -185,7 +185,7 @@ static Lisp_Object entries_of(const keymap* map, bool sorted)
     return ::list(int(entries.size()), entries.data());
 }
 
-// Calls FUNCTION(key, binding) for each key of the map, the keymaps of modifiers entered.
+// Calls FUNCTION(key, binding) for each key of the map, including keys with modifiers.
 template <class Function>
 static void for_each_key(Lisp_Object map, int modifiers, bool sorted, const Function& function)
 {
@@ -230,7 +230,7 @@ static bool is_beginning(const lisp_vector& part, const lisp_vector& whole)
     return true;
 }
 
-// Whether a beginning of KEYS leads to MAP.
+// Whether the first of KEYS already lead to MAP.
 static bool leads_back(Lisp_Object map, Lisp_Object keys, Lisp_Object all)
 {
     for (; is_cons(all); all = cdr_of(all))
@@ -322,7 +322,7 @@ struct where_is_search {
     std::vector<Lisp_Object> path{}; // keymaps being searched; none is entered twice
     Lisp_Object found = nil;         // newest first
 
-    // By an earlier map, or in a parent by the map itself.
+    // Whether an earlier map binds the keys to something else. For a parent, that may be the map itself.
     bool is_shadowed() const
     {
         for (size_t i = 0; i <= map_index; ++i) {
@@ -471,7 +471,7 @@ struct binding_table {
     bool partial, mice_only;
     Lisp_Object shadows;       // a list of maps
     Lisp_Object visited = nil; // maps of this traversal: a child hides its parents' bindings
-    Lisp_Object found = nil;   // what the rows show, as looking for shadows may load keymaps
+    Lisp_Object found = nil;   // protects the definitions in ROWS
     std::vector<described_binding> rows{};
 
     bool is_hidden(const key_data& key, Lisp_Object definition) const

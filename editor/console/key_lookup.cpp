@@ -57,7 +57,7 @@ static void add_extent_keymap(const extent* e, map_collector& maps)
         maps.add_if_keymap(map);
 }
 
-// The innermost extent's first.
+// The keymap of the innermost extent comes first.
 static void add_extent_keymaps_at(Lisp_Object object, int position, map_collector& maps,
                                   Lisp_Object but_for = nil)
 {
@@ -102,7 +102,7 @@ static void add_buffer_keymaps(Lisp_Object object, map_collector& maps)
 static void add_modeline_keymaps(buffer* b, Lisp_Object event, map_collector& maps)
 {
     Lisp_Object position = event_modeline_position(event);
-    int index = position == nil ? -1 : unbox_int(position) - 1; // 0 is beside the text
+    int index = position == nil ? -1 : unbox_int(position) - 1; // 0 means beside the text
     if (index >= 0 && is_string(b->generated_modeline_string) &&
         index < as_string(b->generated_modeline_string).size)
         add_extent_keymaps_at(b->generated_modeline_string, index, maps);
@@ -111,7 +111,7 @@ static void add_modeline_keymaps(buffer* b, Lisp_Object event, map_collector& ma
         maps.add(coerce_to_keymap(map, true, true));
 }
 
-// The glyph of an extent has no position of its own, so its extent is looked at separately.
+// The glyph of an extent has no position in the text, so its extent is handled separately.
 static void add_text_keymaps(Lisp_Object buffer, Lisp_Object event, map_collector& maps)
 {
     Lisp_Object under_pointer = event_glyph_extent(event), position = event_point(event);
@@ -260,7 +260,7 @@ static std::vector<key_data> keys_of_events(Lisp_Object chain)
     return keys;
 }
 
-// `undefined' hides bindings in later keymaps, and is none itself.
+// `undefined' hides the bindings in later keymaps. The key itself counts as unbound.
 static Lisp_Object as_binding(Lisp_Object found)
 {
     if (found == nil || is_integer(found) || found == symbols.undefined)

@@ -163,7 +163,7 @@ Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count_argument)
     if (!is_macro(macro))
         signal_error_formatted("Keyboard macros must be strings or vectors.");
     if (length(macro) == box_int(0))
-        return nil; // repeated until an error, it would never end
+        return nil; // otherwise a COUNT of 0 would repeat it for ever
     gc_protect guard(macro);
     int depth = binding_depth();
     push_unwind_handler(kbd_macro_restore,

@@ -45,7 +45,7 @@ constexpr capability_string capability_strings[] = {
 
 static char* capability_text(const char* name)
 {
-    return tgetstr(name, nullptr); // in the database's own memory
+    return tgetstr(name, nullptr); // in memory of the library
 }
 
 // ---- Function keys
@@ -68,7 +68,7 @@ constexpr function_key function_keys[] = {
     {"k;", "f10"},
 };
 
-// Other names of usual capabilities.
+// Keys to bind if the database lacks the usual capability.
 constexpr struct {
     const char* usual;
     function_key other;
@@ -129,7 +129,7 @@ static void read_strings(tty_capabilities& can)
             can.*row.place = checked_strdup(text);
     if (!can.audible_bell)
         can.audible_bell = checked_strdup("\a");
-    // Standout is slanted on some terminals that have reverse video, too.
+    // Some terminals with reverse video show standout text slanted.
     const char* reverse = capability_text("mr");
     if (reverse && can.standout_on && can.all_attributes_off &&
         strcmp(reverse, can.standout_on) != 0) {
@@ -173,7 +173,7 @@ tty_capability_result tty_read_capabilities(device* d, const char* terminal_type
                                                                   : tty_meta_mode::characters;
     d->device_class = capability_text("AB") && capability_text("AF") ? Lisp_Object(shared.color)
                                                                      : intern_zstring("mono");
-    // The characters of one key may be the beginning of another's.
+    // This fails if the characters of one key are the beginning of another's.
     bool failed;
     call_with_every_error_caught(
         [c] {

@@ -1,5 +1,5 @@
-// The event source where there is no window system: one `select' over keyboards, processes, the
-// pipe of the signal handlers and the timer that is due first.
+// The event source without a window system. One `select' waits for keyboards, processes, the pipe of the signal handlers
+// and the next timer.
 
 #include "console/console.hpp"
 #include "console/event.hpp"
@@ -45,7 +45,7 @@ static bool read_key(event* e, const fd_set& ready)
     return false;
 }
 
-static bool timer_was_last; // then processes come first: a slow timer may always be due
+static bool timer_was_last; // of the events that were no keys
 
 static void take_first_timer(event* e)
 {
@@ -90,7 +90,7 @@ static void tty_next_event(event* e)
             take_first_timer(e);
             return;
         }
-        // Timers and processes take turns: either may always be ready.
+        // Timers and processes take turns, since either may always be ready.
         if (read_key(e, ready) ||
             (std::exchange(timer_was_last, false) && take_process_event(e, ready)) ||
             take_due_timer(e) || take_process_event(e, ready))

@@ -1,5 +1,5 @@
-// What terminals send: keys, and pasted texts between two signs. Each text becomes one event, so that nothing in it is
-// taken for keys. It may contain the signs, too, so it ends with the last one. The signs are left out.
+// Input from terminals: keys, and pasted texts between two escape sequences. Each text becomes one event, so that nothing
+// in it runs commands. The text may contain the sequences, too: it ends at the last one, and they are left out.
 
 #include "console/command_loop.hpp"
 #include "console/console.hpp"
@@ -18,19 +18,19 @@
 
 using std::string_view;
 
-constexpr string_view beginning_sign = "\033[200~", end_sign = "\033[201~";
+constexpr string_view start_sequence = "\033[200~", end_sequence = "\033[201~";
 
 // Milliseconds to wait for the next byte.
-constexpr int escape_pause = 50; // ESC is a key, too
-constexpr int sign_pause = 500;  // so is ESC with [ after it, which is typed rarely
-constexpr int text_pause = 5000; // the end of a text is lost when the connection breaks
+constexpr int escape_pause = 50;    // after ESC, which is also a key
+constexpr int sequence_pause = 500; // after ESC [, which users rarely type
+constexpr int text_pause = 5000; // within a text; if the connection has broken, its end never comes
 
 static string_view bytes_read(const tty_console_data* tty)
 {
     return {tty->input.data, size_t(tty->input.cur)};
 }
 
-// Returns what `read' does, and -1 with EAGAIN if nothing comes within MILLISECONDS.
+// Returns the result of `read', or -1 with EAGAIN if nothing arrives within MILLISECONDS.
 static ptrdiff_t read_bytes(tty_console_data* tty, size_t count, int milliseconds)
 {
     pollfd watched{tty->infd, POLLIN, 0};
@@ -52,11 +52,11 @@ static ptrdiff_t read_bytes(tty_console_data* tty, size_t count, int millisecond
 
 static bool text_begins(tty_console_data* tty)
 {
-    while (tty->input.cur < int(beginning_sign.size()) &&
-           beginning_sign.starts_with(bytes_read(tty)) &&
-           read_bytes(tty, 1, tty->input.cur == 1 ? escape_pause : sign_pause) > 0) {
+    while (tty->input.cur < int(start_sequence.size()) &&
+           start_sequence.starts_with(bytes_read(tty)) &&
+           read_bytes(tty, 1, tty->input.cur == 1 ? escape_pause : sequence_pause) > 0) {
     }
-    return bytes_read(tty).starts_with(beginning_sign);
+    return bytes_read(tty).starts_with(start_sequence);
 }
 
 // Terminals send the key RET for a newline.
@@ -65,8 +65,8 @@ static std::string clean_text(string_view bytes)
     std::string text;
     for (size_t i = 0; i < bytes.size(); ++i) {
         string_view rest = bytes.substr(i);
-        if (rest.starts_with(beginning_sign) || rest.starts_with(end_sign))
-            i += end_sign.size() - 1;
+        if (rest.starts_with(start_sequence) || rest.starts_with(end_sequence))
+            i += end_sequence.size() - 1;
         else if (!rest.starts_with("\r\n"))
             text += rest[0] == '\r' ? '\n' : rest[0];
     }
@@ -78,11 +78,12 @@ static std::string read_text(tty_console_data* tty)
     bool has_end = false;
     int searched = 0;
     do {
-        has_end = has_end || bytes_read(tty).find(end_sign, size_t(searched)) != string_view::npos;
-        searched = std::max(0, tty->input.cur - int(end_sign.size()));
+        has_end =
+            has_end || bytes_read(tty).find(end_sequence, size_t(searched)) != string_view::npos;
+        searched = std::max(0, tty->input.cur - int(end_sequence.size()));
     } while (read_bytes(tty, SIZE_MAX, has_end ? escape_pause : text_pause) > 0);
     string_view bytes = bytes_read(tty);
-    size_t end = has_end ? bytes.rfind(end_sign) + end_sign.size() : bytes.size();
+    size_t end = has_end ? bytes.rfind(end_sequence) + end_sequence.size() : bytes.size();
     size_t half_letter = has_end ? 0 : size_t(size_of_begun_letter(bytes));
     std::string text = clean_text(bytes.substr(0, end - half_letter));
     dynarr_delete_range(&tty->input, 0, int(end));
@@ -123,7 +124,7 @@ static bool read_byte(console* c)
     // EAGAIN: another program has read the input. EINTR: the editor was stopped here.
     if (count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR)) {
         tty_data(c)->input.cur -= size_of_begun_letter(bytes_read(tty_data(c)));
-        // Not at once: the event source still works with the console.
+        // Delete the console later: the event source is still using it.
         queue_magic_eval_event(delete_console_without_input, to_lisp(c));
         unwatch_console_input(c);
     }
@@ -144,7 +145,7 @@ bool read_key_event_from_fd(event* e, console* c)
     return true;
 }
 
-// ---- Keys that were read while a sign was looked for
+// ---- Input that was read already
 
 static console* console_with_key()
 {

@@ -66,7 +66,7 @@ static bool auto_save_reporting_errors()
     return !failed;
 }
 
-// An error must not reach the reader of the key. It comes from `auto-save-hook', so the text is saved without that.
+// Errors come from `auto-save-hook'. After one, the texts are saved without the hook, and the key is handled normally.
 static void auto_save_now()
 {
     keys_since_auto_save = 0;
@@ -196,7 +196,7 @@ static Lisp_Object print_help(Lisp_Object text)
     return princ(text, nil);
 }
 
-// Shows the value of `help-form' until the next key. A space only ends the help, any other key is used.
+// Shows the value of `help-form' until the next key. A space only ends the help; any other key is then handled.
 static void show_help_form(command_builder* builder, Lisp_Object event)
 {
     std::string echo_text = builder->echo_buffer;
@@ -224,7 +224,7 @@ void note_user_event(Lisp_Object event, bool is_fresh)
     auto* builder = as<command_builder>(c->command_builder);
     if (e->type_code == key_press) {
         ++keys_since_auto_save;
-        if (!key_continues_letter(event)) // else the text has half of a letter now
+        if (!key_continues_letter(event)) // otherwise half of a letter would be saved
             auto_save_when_due();
         ++next_event_count;
     }

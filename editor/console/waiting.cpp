@@ -25,7 +25,7 @@ static Lisp_Object disable_timeout_unwind(Lisp_Object id)
     return nil;
 }
 
-// The quit character is a quit here, not input.
+// During a wait, the quit character signals `quit' and is not queued as input.
 static void read_event(Lisp_Object event)
 {
     notify_process_status_changes();
@@ -157,7 +157,8 @@ static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object second
     int depth = binding_depth();
     Lisp_Object id = wait == 0 ? nil : box_int(schedule_timeout(wait, 0, nil, nil, false));
     push_unwind_handler(disable_timeout_unwind, id);
-    // A filter that runs while a text is written may wait for an answer to the rest: go on writing every 20 ms.
+    // A filter that is called while text is written to a process may wait for the reply to all of it. So go on writing
+    // every 20 ms.
     if ((id != nil || process != nil) && write_more_to_processes())
         push_unwind_handler(disable_timeout_unwind,
                             box_int(schedule_timeout(20, 20, nil, nil, false)));
@@ -171,7 +172,7 @@ static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object second
     while (result == nil) {
         write_more_to_processes();
         bool any_changed = notify_process_status_changes();
-        if (pieces != pieces_before) { // with the end of a process, the last of its output was read
+        if (pieces != pieces_before) { // also output that was left when a process ended
             result = t;
             break;
         }

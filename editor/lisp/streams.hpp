@@ -15,7 +15,7 @@ struct buffer;
 
 struct lstream_implementation {
     const char* name;
-    int size; // bytes of kind data at the end of every stream of this kind
+    int size; // of the kind's own data, at the end of each stream
     int (*reader)(lstream*, unsigned char* bytes, int size) = nullptr; // 0 at the end, < 0: error
     int (*writer)(lstream*, const unsigned char* bytes, int size) = nullptr; // 0: would block
     int (*rewinder)(lstream*) = nullptr;
