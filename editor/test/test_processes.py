@@ -76,8 +76,8 @@ class OnTerminal(FolderTest):
                                 (set-process-filter (start-process "p" nil "sh" "-c" "while sleep 0.1; do echo; done")
                                   '(lambda (p text) (message "Writ%s" "ing") (process-send-string "stuck" (make-string 99999 ?x)))))""".replace("\n", ""))
         self.expect("Writing")
-        self.terminal.wait_for(
-            lambda screen: "process filter (disabling it)" in screen.text() or self.terminal.type(keys("C-g")))
+        time.sleep(1)  # quitting disables only filters that have run for a second
+        self.type(keys("C-g"), "process filter (disabling it)")
         self.type(b"text", "text")
 
     def test_undoing_keeps_the_output_of_processes(self):
