@@ -1,7 +1,7 @@
 ;; The list of buffers, the current one, per-buffer variables, and killing.
 
 (defun names (buffers)
-  "The names of BUFFERS, without the editor's own ones, which begin with a blank."
+  "Return the names of BUFFERS, except internal ones, which begin with a space."
   (let (names)
     (while buffers
       (if (string-match "^[^ ]" (buffer-name (car buffers)))
@@ -10,7 +10,7 @@
     (nreverse names)))
 
 (defmacro with-buffers (names &rest body)
-  "Run BODY with new buffers of these NAMES, the first one current. All others are killed before and after."
+  "Run BODY with new buffers named NAMES, the first one current. Kill all other buffers before and after."
   (list 'let (list (list 'buffers (list 'quote names)))
         '(mapcar 'kill-buffer (buffer-list t))
         '(mapcar 'get-buffer-create buffers)

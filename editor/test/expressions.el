@@ -99,7 +99,7 @@
        (in-code c-table "(x \"/*\" y /* c */" (commented 18 -1)))
 
 (defun state-in (table text &rest args)
-  "What `parse-partial-sexp' says from 1 to the end of TEXT and where it stopped."
+  "Return the value of `parse-partial-sexp' for TEXT and the position where it stopped."
   (in-code table text
     (let ((state (apply 'parse-partial-sexp 1 (point-max) args)))
       (append state (list (point))))))
@@ -125,7 +125,7 @@
       (while (< cut (point-max))
         (let ((state (parse-partial-sexp 1 cut)))
           (setq state (parse-partial-sexp cut (point-max) nil nil state))
-          (setcar (nthcdr 6 state) (nth 6 whole)) ; the least depth is that of each part
+          (setcar (nthcdr 6 state) (nth 6 whole)) ; the minimum depth applies to each part
           (or (and (= (car state) (car whole)) (equal (nthcdr 3 state) (nthcdr 3 whole)))
               (setq different (cons cut different)))
           (setq cut (1+ cut))))
@@ -137,7 +137,7 @@
 
 (defvar seed 1)
 (defun pick (limit)
-  "A number below LIMIT, the same ones in each run."
+  "Return a pseudo-random number below LIMIT. Each run gets the same sequence."
   (setq seed (logand (+ (* seed 5129) 12345) 134217727))
   (% (/ seed 64) limit))
 

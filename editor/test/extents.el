@@ -57,7 +57,7 @@
 
 (defvar seed 1)
 (defun pick (limit)
-  "A number below LIMIT, the same ones in each run."
+  "Return a pseudo-random number below LIMIT. Each run gets the same sequence."
   (setq seed (logand (+ (* seed 5129) 12345) 134217727))
   (% (/ seed 64) limit))
 
@@ -112,7 +112,7 @@
              (setcdr entry (list nil nil))))))
 
 (defun in-display-order ()
-  "All extents, one after the other; an error if one is missing or out of order."
+  "Return all extents in order, or signal an error if one is missing or in the wrong place."
   (let ((extent (next-extent nil)) last all (attached 0))
     (while extent
       (if (and last (or (< (extent-start-position extent) (extent-start-position last))
@@ -131,7 +131,7 @@
 (defun by-end (a b) (< (extent-end-position a) (extent-end-position b)))
 
 (defun wrong-answer ()
-  "What a random question is answered wrongly, or nil."
+  "Ask a random question about extents. Return it if the answer is wrong, else nil."
   (let* ((all (in-display-order))
          (a (random-position)) (b (random-position)) (from (min a b)) (to (max a b))
          (in-region (nth (pick 5) '(nil start-in-region end-in-region start-and-end-in-region
@@ -224,7 +224,7 @@
 ;; ---- Functions that change the extents or the text during map-extents
 
 (defun visits (function)
-  "How often FUNCTION sees each of some extents, by the property `n'."
+  "Return how often `map-extents' calls FUNCTION for each of some extents, in the order of their property `n'."
   (in-text "abcdefghijklmnop"
     (let ((n 0) (counts (make-vector 6 0)))
       (mapcar '(lambda (ends)
@@ -248,7 +248,7 @@
                  (lambda (extent) (set-extent-endpoints (copy-extent extent) 11 12))
                  (lambda (extent) (apply 'set-extent-endpoints (copy-extent extent) (range extent)))
                  (lambda (extent) (goto-char (extent-start-position extent)) (insert "xy"))
-                 ;; The next one begins at the same place then, and so stands before this one.
+                 ;; Then the next extent starts at the same position and precedes this one.
                  (lambda (extent) (if (= (extent-property extent 'n) 4) (delete-region 6 8)))
                  (lambda (extent) (goto-char 1) (insert "xy") (next-extent-change 14)
                    (ranges-in nil 9 12)))))
@@ -432,7 +432,7 @@
                  (insert-extent extent 24 25)))))
 
 (defun ranges-when-undone (&rest forms)
-  "What is left of an extent from 3 to 6 after FORMS, and after undoing them."
+  "Return the range of an extent from 3 to 6 after FORMS, and after undoing them."
   (in-text "abcdefghij"
     (let ((extent (extent-with 3 6 'duplicable t)))
       (undo-boundary)

@@ -51,7 +51,7 @@
              (char-equal ?a ?b) (char-equal 300 300)))
 
 (defun rewritten (text form)
-  "The text after FORM, its value, whether the buffer was modified and how often hooks were called."
+  "Evaluate FORM. Return the text, its value, whether the buffer is modified, and the number of hook calls."
   (in-text text
     (set-buffer-modified-p nil)
     (setq buffer-undo-list nil)

@@ -79,7 +79,7 @@
        (in-text "abc"
          (setq overwrite-mode t)
          (let ((field (make-extent 2 3)))
-           (set-extent-property field 'start-open t) ; so that text may come before it
+           (set-extent-property field 'start-open t) ; so that text can be inserted before it
            (set-extent-property field 'read-only t))
          (goto-char 2)
          (list (condition-case problem (self-insert-internal ?x) (error (car problem))) (buffer-substring))))
@@ -99,7 +99,7 @@
                       (let ((last-command 'self-insert-command)) (typed (buffer-substring) 5 ?\251)))
                (progn (setq overwrite-mode t) (typed "a\303\251b" 2 ?x))
                (list (letter-beginning 1 "\303\251") (letter-end 1 "\303\251"))
-               (text-in-utf-8 "\303\251\351") (text-in-utf-8 "\303\251")))) ; all of it, or nothing
+               (text-in-utf-8 "\303\251\351") (text-in-utf-8 "\303\251")))) ; only if all of it is UTF-8
 
 ;; ---- Abbrevs
 

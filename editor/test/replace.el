@@ -1,7 +1,7 @@
 ;; replace-match, and moving over sets of characters.
 
 (defun replaced (text regexp new &rest options)
-  "TEXT with its first match of REGEXP replaced by NEW: in a buffer, and, if it differs, in the string."
+  "Replace the first match of REGEXP in TEXT by NEW. Return the result in a buffer and, if it differs, in a string."
   (let* ((case-fold-search t)
          (in-buffer (in-text text
                       (goto-char 1)
@@ -37,7 +37,7 @@
    ("a\\&b|" "x" "x" "a\\&b" t t)
    ("bA|c" "abc" "\\(a\\)\\(b\\)" "\\2\\u\\1" t)
    ("ABc-Dx|" "abcd" "\\(ab\\)\\(cd\\)" "\\U\\1\\Ec-\\u\\ldx" t)
-   ("Foo|" "FOO" "foo" "\\u\\L\\&" t)   ; of two at one place, one is for the first character
+   ("Foo|" "FOO" "foo" "\\u\\L\\&" t)   ; \u applies to the first character, \L to the others
    ("Foo|" "fOO" "foo" "\\L\\u\\&" t)
    ("fOO|" "Foo" "foo" "\\U\\l\\&" t)
    ("xY|" "a" "a" "\\lXY\\U" t)
@@ -91,7 +91,7 @@
 ;; ---- Skipping
 
 (defun skipped (text function &rest args)
-  "How far FUNCTION with ARGS moves point, from the \"|\" that is taken out of TEXT, and whether it did."
+  "Return how far FUNCTION with ARGS moves point in TEXT, where \"|\" marks point."
   (in-text text
     (search-backward "|")
     (delete-region (point) (1+ (point)))

@@ -1,7 +1,7 @@
 ;; Searching: the dialect of regular expressions, the commands, match data.
 
 (defun match-of (regexp text)
-  "Match data of the first match in TEXT, nil, or the error's message."
+  "Return the match data of the first match in TEXT, nil, or the error message."
   (condition-case error
       (and (string-match regexp text) (match-data))
     (error (or (car-safe (cdr-safe error)) error))))
@@ -25,7 +25,7 @@
    ("ab+" "a abb" (2 5))
    ("ab?c" "ac" (0 2))
    ("ab?c" "abbc" nil)
-   ("ab+?c" "ac" (0 2))                 ; a row of operators counts as one
+   ("ab+?c" "ac" (0 2))                 ; successive operators count as one
    ("ab?+c" "abbbc" (0 5))
    ("ab**c" "abbc" (0 4))
    ("*a" "x*a" (1 3))                   ; nothing to repeat
@@ -57,16 +57,16 @@
    ("\\s-+" "ab \tc" (2 4))
    ("\\S.+" ".,a" (2 3))
    ("\\s\"" "a\"" (1 2))
-   ("a\\|ab" "ab" (0 1))                ; the first way that fits
+   ("a\\|ab" "ab" (0 1))                ; the first alternative that matches
    ("\\(a\\|ab\\)\\(c\\|bcd\\)" "abcd" (0 4 0 1 1 4))
    ("x\\|y\\|z" "az" (1 2))
    ("\\(\\|a\\)b" "ab" (0 2 0 1))
    ("\\(a\\)\\|b" "b" (0 1))
    ("\\(a\\)\\|\\(b\\)" "b" (0 1 nil nil 0 1))
-   ("\\(a\\)b\\|ac" "ac" (0 2))         ; nothing is left of a way given up
+   ("\\(a\\)b\\|ac" "ac" (0 2))         ; a failed alternative leaves no group
    ("\\(.+\\)-\\1" "xab-ab" (1 6 1 3))
    ("\\(a\\)?b\\1" "baba" (1 4 1 2))
-   ("\\(a\\1\\)" "aa1" (1 3 1 3))       ; an open group: just the digit
+   ("\\(a\\1\\)" "aa1" (1 3 1 3))       ; in its own group, \1 matches the digit
    ("a\\b*-" "a-" (0 2))
    ("ab\\>*c" "abb c" nil)))
 
@@ -120,7 +120,7 @@
 ;; ---- Buffers
 
 (defmacro everywhere (text form)
-  "The value of FORM in TEXT with point at 1, which must be the same wherever the gap lies."
+  "Return the value of FORM in TEXT with point at 1. It must not depend on the position of the gap."
   (list 'let '((gap 1) value values)
         (list 'while (list '<= 'gap (1+ (length text)))
               (list 'setq 'value
@@ -132,7 +132,7 @@
         '(if (cdr values) values (car values))))
 
 (defun found (value)
-  "VALUE of a search, where it left point, and the match data as integers."
+  "Return VALUE, the result of a search, with point and the match data as integers."
   (list value (point)
         (and value (mapcar '(lambda (m) (and m (marker-position m))) (match-data)))))
 
@@ -285,7 +285,7 @@
              (setq quit-flag nil)))))
 
 (defun search-and-quit (function wanted edit)
-  "What FUNCTION finds in a buffer where a debugger answers a quit amid the search by EDIT, and goes on."
+  "Return what FUNCTION finds if a quit interrupts it, and a debugger evaluates EDIT and continues."
   (in-text (concat (make-string 2000 ?-) "ab")
     (goto-char 1)
     (let ((debugger '(lambda (&rest reason) (eval edit))))

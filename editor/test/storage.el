@@ -172,7 +172,7 @@
               (constants (purecopy (vector (make-symbol "kept"))))
               symbols)
          (garbage-collect)
-         (while (< (length symbols) 1000) ; would take its place
+         (while (< (length symbols) 1000) ; these would reuse its memory
            (setq symbols (cons (make-symbol "new") symbols)))
          (symbol-name (aref constants 0))))
 

@@ -1,6 +1,6 @@
 ;; Inserting, deleting and replacing text: point, markers, hooks, read-only buffers.
 
-;; A pseudo-random series of edits, each done to a string too.
+;; A pseudo-random series of edits in a buffer, and the same in a string.
 (defun edits-match-a-string (count)
   (let ((seed 1) (model "") (marker (copy-marker 1)) (at 1) (good t) from to text)
     (while (and good (> count 0))
@@ -29,10 +29,10 @@
        '(("abXYcd" 5) 3 5 1 6)
        (in-text "abcd"
          (let ((stays (copy-marker 3)) (goes (copy-marker 3 t)) (before (copy-marker 1))
-               (behind (copy-marker 4)))
+               (after (copy-marker 4)))
            (goto-char 3)
            (insert "XY")
-           (cons (text-and-point) (mapcar 'marker-position (list stays goes before behind))))))
+           (cons (text-and-point) (mapcar 'marker-position (list stays goes before after))))))
 
 (check "insert-before-markers moves all markers after the text" '(5 5)
        (in-text "abcd"
@@ -43,10 +43,10 @@
 
 (check "a deletion moves the markers in it to its start" '(("abgh" 3) 3 3 4)
        (in-text "abcdefgh"
-         (let ((inside (copy-marker 5)) (at-end (copy-marker 7)) (behind (copy-marker 8)))
+         (let ((inside (copy-marker 5)) (at-end (copy-marker 7)) (after (copy-marker 8)))
            (goto-char 5)
            (delete-region 3 7)
-           (cons (text-and-point) (mapcar 'marker-position (list inside at-end behind))))))
+           (cons (text-and-point) (mapcar 'marker-position (list inside at-end after))))))
 
 ;; ---- Hooks
 
@@ -74,7 +74,7 @@
             (insert "x")))))
 
 (defmacro with-before-change (change &rest body)
-  "Run BODY with CHANGE happening before its first change of text."
+  "Run BODY. A change function evaluates CHANGE before the first change of text."
   (list 'let (list (list 'before-change-functions (list 'quote (list (list 'lambda '(a b) change)))))
         (cons 'progn body)))
 

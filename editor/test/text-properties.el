@@ -1,7 +1,7 @@
 ;; Text properties: joining, splitting, removing and copying runs.
 
 (defun runs (property &optional object)
-  "The text-property extents for PROPERTY, as (START END VALUE)."
+  "Return the runs of text with PROPERTY, as (START END VALUE)."
   (let (found)
     (map-extents '(lambda (extent property)
                     (setq found (cons (list (extent-start-position extent)
@@ -13,7 +13,7 @@
     (nreverse found)))
 
 (defun runs-after (&rest changes)
-  "The runs of the property `foo' after putting it, for each (START END VALUE)."
+  "Set the property `foo' for each (START END VALUE). Return its runs."
   (in-text "abcdefghijklmnopqrst"
     (mapcar '(lambda (change)
                (put-text-property (car change) (nth 1 change) 'foo (nth 2 change)))
@@ -46,7 +46,7 @@
   (% (/ seed 64) limit))
 
 (defun random-puts (steps)
-  "Put random values into random ranges; return the first difference from a vector of values, or nil."
+  "Set a property to random values in random ranges. Return the first difference from a vector, or nil."
   (let ((values (make-vector 20 nil)) wrong)
     (while (and (> steps 0) (null wrong))
       (let* ((a (1+ (pick 21))) (b (1+ (pick 21))) (from (min a b)) (to (max a b))

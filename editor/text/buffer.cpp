@@ -111,7 +111,7 @@ constinit forwarded_variable buffer_variables[] = {
     // At a garbage collection, commands older than the one that exceeds this limit
     // are forgotten. The last command is always kept.
     {"undo-threshold", undo_threshold},
-    // *The number of bytes of undo information at which the command that exceeds it is forgotten too.
+    // *The command that exceeds `undo-threshold' is forgotten too if it exceeds this number of bytes.
     {"undo-high-threshold", undo_high_threshold},
 };
 

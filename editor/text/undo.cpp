@@ -106,7 +106,7 @@ struct change_by_program {
     int start, end;   // the text it removed, in the positions of the record at hand
     int inserted = 0; // or the length of the text it inserted at START
 
-    // Where PLACE is after the change. Text inserted at PLACE itself comes before it, or else after it.
+    // The position of PLACE after the change. INSERTED_BEFORE: text inserted at PLACE itself precedes it.
     int moved(int place, bool inserted_before = true) const
     {
         if (place < start || (place == start && !inserted_before))
@@ -145,7 +145,8 @@ static void adjust_records(Lisp_Object records, change_by_program change)
             int place = std::abs(unbox_int(rest)), size = as_string(first).size;
             rest = box_int(unbox_int(rest) < 0 ? -change.moved(place) : change.moved(place));
             if (change.start < place && place < change.end) {
-                // Before this deletion, the removed text was in two parts. Drop the older records.
+                // The program removed text on both sides of this deletion. Older records cannot be adjusted
+                // to that, so drop them.
                 cdr_of(cell) = nil;
             } else if (place < change.start || (place == change.start && place < change.end)) {
                 change.start += size;

@@ -36,7 +36,7 @@ TEST(dynarr, inserts_at_the_nearest_place_and_remembers_its_largest_size)
                  "start >= 0 && len >= 0 && start \\+ len <= dy->cur");
 }
 
-TEST(block_pool, hands_out_freed_blocks_again)
+TEST(block_pool, reuses_freed_blocks)
 {
     static constinit block_pool pool = block_pool_new(2);
     void* first = block_pool_alloc(&pool);

@@ -40,7 +40,7 @@ TEST(heap, rounds_small_requests_to_powers_of_two_and_others_to_blocks)
     }
 }
 
-TEST(heap, resizing_keeps_the_place_while_the_room_fits)
+TEST(heap, resizing_keeps_the_address_if_the_block_is_large_enough)
 {
     char* block = static_cast<char*>(allocate(100));
     strcpy(block, "kept");
@@ -61,7 +61,7 @@ TEST(heap, resizing_keeps_the_place_while_the_room_fits)
     free(block);
 }
 
-TEST(heap, aligned_blocks_keep_clear_of_each_other)
+TEST(heap, aligned_blocks_do_not_overlap)
 {
     std::vector<std::pair<unsigned char*, size_t>> blocks;
     for (size_t alignment = 8; alignment <= MB; alignment *= 2)
@@ -117,7 +117,7 @@ static bool churn(unsigned seed, int steps)
     return intact;
 }
 
-TEST(heap, random_requests_keep_their_bytes_and_give_the_memory_back)
+TEST(heap, random_requests_keep_their_bytes_and_release_all_memory)
 {
     void* low = allocate(2 * MB); // so that the churn's leftovers do not decide the heap's end
     free(low);
@@ -126,7 +126,7 @@ TEST(heap, random_requests_keep_their_bytes_and_give_the_memory_back)
     EXPECT_LE(current_break(), before + 16 * 4096);
 }
 
-TEST(heap, clears_what_was_used_before_and_refuses_products_that_overflow)
+TEST(heap, calloc_clears_reused_memory_and_refuses_products_that_overflow)
 {
     for (size_t size : {size_t(48), size_t(300000)}) {
         void* used = allocate(size);
@@ -141,7 +141,7 @@ TEST(heap, clears_what_was_used_before_and_refuses_products_that_overflow)
     EXPECT_EQ(errno, ENOMEM);
 }
 
-TEST(heap, a_refusal_leaves_the_old_block_alone)
+TEST(heap, a_failed_request_keeps_the_old_block)
 {
     char* block = static_cast<char*>(allocate(MB));
     strcpy(block, "kept");
@@ -158,7 +158,7 @@ TEST(heap, a_refusal_leaves_the_old_block_alone)
 
 static std::vector<std::string>* warnings;
 
-TEST(heap, warns_once_for_each_mark_and_again_after_falling_back)
+TEST(heap, warns_once_at_each_limit_and_again_after_shrinking)
 {
     std::vector<std::string> seen;
     seen.reserve(10);
@@ -211,7 +211,7 @@ TEST(heap, large_blocks_of_a_dumped_program_lie_outside)
     large_blocks_outside = false;
 }
 
-TEST(heap, other_threads_and_forks_do_no_harm)
+TEST(heap, is_safe_with_other_threads_and_forks)
 {
     startup_heap();
     startup_heap(); // a second run in the same process

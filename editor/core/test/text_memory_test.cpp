@@ -5,7 +5,7 @@
 #include <cstring>
 
 // The same sequence as in a program that is dumped: first the heap, then mappings.
-TEST(text_memory, blocks_from_before_the_dump_live_on_beside_mappings)
+TEST(text_memory, blocks_allocated_before_the_dump_stay_valid)
 {
     const mapping_counters& count = text_mapping_counters;
     startup_relocating_allocator();

@@ -34,7 +34,7 @@ static std::string difference(const extent_order& order, const std::vector<exten
     return "";
 }
 
-TEST(extent_order, holds_what_a_plain_array_would)
+TEST(extent_order, has_the_same_order_as_a_plain_array)
 {
     std::mt19937 random(1);
     auto pick = [&](size_t limit) { return size_t(random() % limit); };
@@ -54,9 +54,9 @@ TEST(extent_order, holds_what_a_plain_array_would)
             all.insert(all.begin() + ptrdiff_t(place), e);
         } else if (!all.empty()) {
             size_t place = at_random ? pick(all.size()) : 0;
-            size_t before = pick(place + 1), behind = place + 1 + pick(all.size() - place);
+            size_t before = pick(place + 1), after = place + 1 + pick(all.size() - place);
             ASSERT_EQ(order.index_from(int(before), all[place]), int(place));
-            ASSERT_EQ(order.index_before(int(behind), all[place]), int(place));
+            ASSERT_EQ(order.index_before(int(after), all[place]), int(place));
             unused.push_back(all[place]);
             order.erase(int(place));
             all.erase(all.begin() + ptrdiff_t(place));
