@@ -33,6 +33,38 @@ void refuse_dump_of_window_system_object(Lisp_Object object)
     signal_error_with_object("Can't dump a quill containing window system objects", object);
 }
 
+// ---- What colours and fonts share
+
+template <class Instance> static Instance* new_instance(Lisp_Object name, Lisp_Object device)
+{
+    Instance* i = new_lcrecord_of<Instance>();
+    i->instance_name = name;
+    i->instance_device = device;
+    return i;
+}
+
+template <class Instance, auto mark_op>
+static Lisp_Object mark_instance(Lisp_Object x, mark_function mark)
+{
+    Instance* i = as<Instance>(x);
+    mark(i->instance_name);
+    if (auto mark_data = ops_of(i->instance_device).*mark_op)
+        mark_data(i, mark);
+    return i->instance_device;
+}
+
+template <class Instance, auto finalize_op>
+static void finalize_instance(void* record, bool for_disksave)
+{
+    Instance* i = static_cast<Instance*>(record);
+    if (i->instance_device == nil)
+        return;
+    if (for_disksave)
+        refuse_dump_of_window_system_object(to_lisp(i));
+    if (auto finalize = ops_of(i->instance_device).*finalize_op)
+        finalize(i);
+}
+
 template <class Instance>
 static void print_instance(const char* kind, Instance* i,
                            void (*print_data)(Instance*, Lisp_Object, bool), Lisp_Object target,
@@ -52,30 +84,10 @@ static void print_instance(const char* kind, Instance* i,
 
 // ---- Colours
 
-static Lisp_Object mark_color(Lisp_Object x, mark_function mark)
-{
-    color_instance* c = as<color_instance>(x);
-    mark(c->instance_name);
-    if (auto mark_data = ops_of(c->instance_device).color_mark_op)
-        mark_data(c, mark);
-    return c->instance_device;
-}
-
 static void print_color(Lisp_Object x, Lisp_Object target, bool)
 {
     color_instance* c = as<color_instance>(x);
     print_instance("color-instance", c, ops_of(c->instance_device).color_print_op, target, false);
-}
-
-static void finalize_color(void* record, bool for_disksave)
-{
-    color_instance* c = static_cast<color_instance*>(record);
-    if (c->instance_device == nil)
-        return;
-    if (for_disksave)
-        refuse_dump_of_window_system_object(to_lisp(c));
-    if (auto finalize = ops_of(c->instance_device).color_finalize_op)
-        finalize(c);
 }
 
 static bool colors_equal(Lisp_Object a, Lisp_Object b, int depth)
@@ -94,13 +106,14 @@ static uint32_t hash_color(Lisp_Object x, int depth)
            (hash_data ? hash_data(c, depth) : x.word);
 }
 
-constinit record_type_pair color_instance::type{{.type_name = "color-instance",
-                                                 .mark_method = mark_color,
-                                                 .print_method = print_color,
-                                                 .finalize_method = finalize_color,
-                                                 .equal_method = colors_equal,
-                                                 .hash_method = hash_color,
-                                                 .fixed_size = sizeof(color_instance)}};
+constinit record_type_pair color_instance::type{
+    {.type_name = "color-instance",
+     .mark_method = mark_instance<color_instance, &console_type_ops::color_mark_op>,
+     .print_method = print_color,
+     .finalize_method = finalize_instance<color_instance, &console_type_ops::color_finalize_op>,
+     .equal_method = colors_equal,
+     .hash_method = hash_color,
+     .fixed_size = sizeof(color_instance)}};
 
 static color_instance* color_argument(Lisp_Object x)
 {
@@ -109,21 +122,13 @@ static color_instance* color_argument(Lisp_Object x)
     return as<color_instance>(x);
 }
 
-static color_instance* new_color(Lisp_Object name, Lisp_Object device)
-{
-    color_instance* c = new_lcrecord_of<color_instance>();
-    c->instance_name = name;
-    c->instance_device = device;
-    return c;
-}
-
 Lisp_Object make_color_instance(Lisp_Object name, Lisp_Object device, errb_mode errb)
 {
     auto initialize = ops_of(device).color_init_op;
     if (!initialize)
         return nil;
     // Set the device only after success: the finalizer releases the colour on its device.
-    Lisp_Object color = to_lisp(new_color(name, nil));
+    Lisp_Object color = to_lisp(new_instance<color_instance>(name, nil));
     gc_protect guard(color);
     if (!initialize(as<color_instance>(color), name, device, errb))
         return nil;
@@ -182,30 +187,10 @@ static Lisp_Object font_truename(font_instance* f, errb_mode errb)
     return truename ? truename(f, errb) : f->instance_name;
 }
 
-static Lisp_Object mark_font(Lisp_Object x, mark_function mark)
-{
-    font_instance* f = as<font_instance>(x);
-    mark(f->instance_name);
-    if (auto mark_data = ops_of(f->instance_device).font_mark_op)
-        mark_data(f, mark);
-    return f->instance_device;
-}
-
 static void print_font(Lisp_Object x, Lisp_Object target, bool)
 {
     font_instance* f = as<font_instance>(x);
     print_instance("font-instance", f, ops_of(f->instance_device).font_print_op, target, true);
-}
-
-static void finalize_font(void* record, bool for_disksave)
-{
-    font_instance* f = static_cast<font_instance*>(record);
-    if (f->instance_device == nil)
-        return;
-    if (for_disksave)
-        refuse_dump_of_window_system_object(to_lisp(f));
-    if (auto finalize = ops_of(f->instance_device).font_finalize_op)
-        finalize(f);
 }
 
 static bool fonts_equal(Lisp_Object a, Lisp_Object b, int depth)
@@ -219,13 +204,14 @@ static uint32_t hash_font(Lisp_Object x, int depth)
     return hash_object_for_equal(font_truename(as<font_instance>(x), errb_mode::quiet), depth + 1);
 }
 
-constinit record_type_pair font_instance::type{{.type_name = "font-instance",
-                                                .mark_method = mark_font,
-                                                .print_method = print_font,
-                                                .finalize_method = finalize_font,
-                                                .equal_method = fonts_equal,
-                                                .hash_method = hash_font,
-                                                .fixed_size = sizeof(font_instance)}};
+constinit record_type_pair font_instance::type{
+    {.type_name = "font-instance",
+     .mark_method = mark_instance<font_instance, &console_type_ops::font_mark_op>,
+     .print_method = print_font,
+     .finalize_method = finalize_instance<font_instance, &console_type_ops::font_finalize_op>,
+     .equal_method = fonts_equal,
+     .hash_method = hash_font,
+     .fixed_size = sizeof(font_instance)}};
 
 static font_instance* font_argument(Lisp_Object x)
 {
@@ -234,20 +220,12 @@ static font_instance* font_argument(Lisp_Object x)
     return as<font_instance>(x);
 }
 
-static font_instance* new_font(Lisp_Object name, Lisp_Object device)
-{
-    font_instance* f = new_lcrecord_of<font_instance>();
-    f->instance_name = name;
-    f->instance_device = device;
-    return f;
-}
-
 Lisp_Object make_font_instance(Lisp_Object name, Lisp_Object device, errb_mode errb)
 {
     auto initialize = ops_of(device).font_init_op;
     if (!initialize)
         return nil;
-    font_instance* f = new_font(name, nil);
+    font_instance* f = new_instance<font_instance>(name, nil);
     f->ascent_px = f->width_px = f->height_px = 1;
     Lisp_Object font = to_lisp(f);
     gc_protect guard(font);
@@ -524,8 +502,8 @@ void register_specifier_types_objects()
 
 void register_variables_objects()
 {
-    null_color_instance = to_lisp(new_color(nil, nil));
+    null_color_instance = to_lisp(new_instance<color_instance>(nil, nil));
     register_static_root(&null_color_instance);
-    null_font_instance = to_lisp(new_font(nil, nil));
+    null_font_instance = to_lisp(new_instance<font_instance>(nil, nil));
     register_static_root(&null_font_instance);
 }
