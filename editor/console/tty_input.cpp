@@ -120,7 +120,8 @@ static void delete_console_without_input(Lisp_Object console)
 // Returns false if there is no byte. If the terminal is gone, half of its last letter is dropped.
 static bool read_byte(console* c)
 {
-    ptrdiff_t count = read_bytes(tty_data(c), 1, 0);
+    // The rest of a letter may come a moment later.
+    ptrdiff_t count = read_bytes(tty_data(c), 1, tty_data(c)->input.cur > 0 ? escape_pause : 0);
     // EAGAIN: another program has read the input. EINTR: the editor was stopped here.
     if (count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR)) {
         tty_data(c)->input.cur -= size_of_begun_letter(bytes_read(tty_data(c)));
