@@ -99,6 +99,21 @@ class Menus(Widgets):
         self.screen.key("y")
         self.wait_for("(buffer-string)", '"xxxyy"')
 
+    def test_double_clicks_on_items(self):
+        self.start("-xrm", "*multiClickTime: 100000")  # all clicks count as quick
+        self.eval("""(progn (insert "text") (setq current-menubar
+          '(("File" ["Save As" (note (read-string "Name: ")) t]))))""")
+        self.screen.focus(self.window())
+        for y in 10, 30, 30:
+            self.screen.point(10, y)
+            self.screen.click(1)
+            self.wait_until_idle()
+        self.screen.type("new\r")
+        self.expect('"new"')
+        self.screen.point(20, 30)
+        self.screen.click(1)
+        self.wait_for("(point)", "3")
+
     def test_a_choice_ends_query_replace(self):
         self.start()
         self.screen.focus(self.window())

@@ -379,15 +379,21 @@ static void start_action(Widget w, XEvent* event, String*, Cardinal*)
     follow_pointer(w, pointer_event_of(event));
 }
 
+// The pointer may move a little during a click.
+static bool is_near(int x, int y, int other_x, int other_y)
+{
+    constexpr int pixels = 5;
+    return std::abs(x - other_x) < pixels && std::abs(y - other_y) < pixels;
+}
+
 static void drag_action(Widget w, XEvent* event, String*, Cardinal*)
 {
     menu_state& state = state_of(w);
     if (!takes(w, event, MotionNotify) || !state.grabbed)
         return;
-    constexpr int click_range = 5; // pixels; the pointer may move a little during a click
-    state.pointer_rests = state.pointer_rests &&
-                          std::abs(event->xmotion.x_root - state.press_x) < click_range &&
-                          std::abs(event->xmotion.y_root - state.press_y) < click_range;
+    state.pointer_rests =
+        state.pointer_rests &&
+        is_near(event->xmotion.x_root, event->xmotion.y_root, state.press_x, state.press_y);
     if (!state.pointer_rests)
         follow_pointer(w, pointer_event_of(event));
 }
@@ -407,12 +413,25 @@ static bool release_keeps_menu(Widget w, Time time)
     return true;
 }
 
+static constinit XButtonEvent last_choice{}; // the click that chose an item
+
 static void select_action(Widget w, XEvent* event, String*, Cardinal*)
 {
     const menu_state& state = state_of(w);
-    if (takes(w, event, ButtonRelease) && state.grabbed &&
-        !release_keeps_menu(w, event->xbutton.time))
-        leave(w, state.chain.back());
+    if (!takes(w, event, ButtonRelease) || !state.grabbed ||
+        release_keeps_menu(w, event->xbutton.time))
+        return;
+    if (state.pointer_rests && state.chain.back()->call_data)
+        last_choice = event->xbutton;
+    leave(w, state.chain.back());
+}
+
+bool xzw_menu_was_double_clicked(const XButtonEvent& press)
+{
+    // The toolkit's default of 200 milliseconds is too short for some users.
+    int longest_pause = std::max(XtGetMultiClickTime(press.display), 400);
+    return press.time - last_choice.time <= Time(longest_pause) &&
+           is_near(press.x_root, press.y_root, last_choice.x_root, last_choice.y_root);
 }
 
 void xzw_menu_popup(Widget menu, XEvent* event)

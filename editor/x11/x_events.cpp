@@ -6,6 +6,7 @@
 #include "console/console.hpp"
 #include "core/allocate.hpp"
 
+#include "widgets/menu_widget.hpp"
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_frame.hpp"
@@ -308,6 +309,8 @@ bool x_event_to_editor_event(XEvent* from, event* to)
     case ButtonPress:
     case ButtonRelease:
         if (from->xany.send_event && !allow_synthetic_events)
+            return false;
+        if (from->type == ButtonPress && xzw_menu_was_double_clicked(from->xbutton))
             return false;
         data->mouse_timestamp = data->global_mouse_timestamp = x_time_of_event(*from);
         x_sticky_modifier_step(from, d);
