@@ -161,7 +161,7 @@ With READ, read the file. Otherwise the buffer keeps its text, and counts as mod
         default-directory (file-name-directory file)
         buffer-backed-up nil)
   (let ((truename (compute-buffer-file-truename)))
-    (dolist (buffer (buffer-list))      ; an auto-save file that the user visits is no longer the editor's
+    (dolist (buffer (buffer-list))      ; do not overwrite an auto-save file that the user edits
       (save-excursion
         (set-buffer buffer)
         (setq own-auto-save-files (delete truename own-auto-save-files)))))
@@ -286,7 +286,7 @@ Private files in directories for temporary ones get no backup.")
              (setq buffer-file-truename truename
                    buffer-backed-up nil)
              (if buffer-auto-save-file-name (rename-auto-save-file)))
-           (set-buffer-modified-p t)    ; if the file is gone and cannot be written again, the text is in no file
+           (set-buffer-modified-p t)    ; if the file is gone and saving fails, the text is not saved
            (save-visited-file)))))
 
 (defun save-visited-file ()
@@ -354,7 +354,7 @@ Private files in directories for temporary ones get no backup.")
         (progn (if protected (set-file-modes file (logior modes 128))) ; the owner can write
                (write-region nil nil file nil buffer-file-name file))
       (if protected (set-file-modes file modes))
-      (setq saving-file 'agreed)        ; ask nothing now
+      (setq saving-file 'agreed)        ; locking must not ask
       (lock-buffer))                    ; if writing failed, the buffer is still modified
     (if problem
         (message "Wrote %s without a backup: %s" (file-name-nondirectory file)

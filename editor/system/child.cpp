@@ -59,7 +59,7 @@ static int move_fd_above(int descriptor, int minimum)
 }
 
 // Resets the editor's handlers. Signals that were ignored before the editor started stay ignored, except those that
-// end a program in good order.
+// normally end a program.
 static void reset_signal_handlers()
 {
     for (int number = 1; number < NSIG; ++number) {

@@ -268,7 +268,7 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
     name = path;
     // The old text is not touched before there is room for the new one.
     in_place = S_ISREG(old.st_mode) && (in_proc || !write_beside(path, is_true_name));
-    if (old_text_is_intact()) // a server may have dated it when it was closed
+    if (old_text_is_intact()) // closing it may have changed its date, if it is on a server
         fstatat(directory, name.c_str(), &old, AT_SYMLINK_NOFOLLOW);
     // On a busy disk, the attempt to write beside the file may have taken seconds.
     if (in_place && !in_proc && others_changed_old_text()) {
@@ -372,8 +372,8 @@ bool output_file::end_text()
     return true;
 }
 
-// Some file servers cannot rename a file to the name of another. There, the old file is deleted first. A signal may end
-// the program meanwhile, and must not delete the new file, too.
+// Some file servers cannot rename a file to the name of another. There, the old file is deleted first. BESIDE is empty
+// meanwhile: a signal that ends the program would delete that file, too.
 bool output_file::take_name()
 {
     if (renameat(directory, beside.c_str(), directory, name.c_str()) == 0)
