@@ -24,7 +24,7 @@ static Lisp_Object blink_paren_function, self_insert_face, self_insert_face_comm
 static constinit struct {
     symbol_global overwrite_mode_binary{"overwrite-mode-binary"},
         last_command_char{"last-command-char"}, last_command_event{"last-command-event"},
-        last_command{"last-command"}, self_insert_command{"self-insert-command"},
+        last_command{"last-command"}, typed_letter{"typed-letter"},
         executing_kbd_macro{"executing-kbd-macro"}, event_to_character{"event-to-character"},
         copy_event{"copy-event"}, put_text_property{"put-text-property"}, face{"face"},
         start_open{"start-open"}, end_open{"end-open"};
@@ -143,46 +143,15 @@ static Lisp_Object typed_character()
     return character_argument(character);
 }
 
-// ---- Several copies of a letter
-
-static int copies_begun = 1; // the last argument of self-insert-command
-
-static bool ends_in_copies(const buffer* b, int size, int count)
+// The letter that starts with the byte FIRST. Each further byte is another key, which is read here.
+static std::string whole_letter(unsigned char first)
 {
-    if (count > (b->point_char - b->begv_char) / size)
-        return false;
-    for (int i = b->point_char - size * (count - 1); i < b->point_char; ++i)
-        if (text_byte(b, i) != text_byte(b, i - size))
-            return false;
-    return true;
-}
-
-// Each byte of a letter is a separate key, but a prefix argument applies only to the first. So the other bytes
-// are inserted after each copy of it. Returns false if C does not continue such a letter.
-static bool go_on_with_copies(unsigned char c)
-{
-    buffer* b = current_buffer_record;
-    if (copies_begun == 1 ||
-        symbol_value_or_nil(symbols.last_command) != Lisp_Object(symbols.self_insert_command))
-        return false;
-    if (copies_begun < 1)
-        return continues_letter(c);
-    int size = size_of_begun_letter(b, c);
-    if (size == 0 || !ends_in_copies(b, size, copies_begun))
-        return false;
-    Lisp_Object buffer = to_lisp(b);
-    gc_protect guard(buffer);
-    for (int i = 0; i < copies_begun; ++i)
-        overwrite(b, c);
-    insert_byte_char_at(b, -1, c, 0);
-    for (int done = 1; done < copies_begun && b->live(); ++done) {
-        int end = b->point_char - done * (size + 1);
-        if (end <= b->begv_char) // a hook has deleted text
-            break;
-        insert_byte_char_at(b, end, c, 0);
-        quit_check();
-    }
-    return true;
+    std::string letter(1, char(first));
+    if (size_of_begun_letter(letter) == 0)
+        return letter;
+    Lisp_Object text = call_lisp_1(symbols.typed_letter, box_char(first));
+    check_string(text);
+    return {as_string(text).data, size_t(as_string(text).size)};
 }
 
 // (self-insert-command COUNT)
@@ -191,14 +160,12 @@ static Lisp_Object self_insert_command(Lisp_Object count)
 {
     check_integer(count);
     unsigned char c = character_byte(typed_character());
-    if (unbox_int(count) == 1 && go_on_with_copies(c))
-        return nil;
-    copies_begun = 1;
-    for (int left = unbox_int(count); left > 0; --left) {
-        quit_check();
-        self_insert_char(c, left > 1);
-    }
-    copies_begun = unbox_int(count);
+    std::string letter = count == box_int(1) ? std::string(1, char(c)) : whole_letter(c);
+    for (int left = unbox_int(count); left > 0; --left)
+        for (char byte : letter) {
+            quit_check();
+            self_insert_char((unsigned char)byte, left > 1);
+        }
     return nil;
 }
 

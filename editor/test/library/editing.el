@@ -45,11 +45,6 @@
 (check "expressions continue after comments" '("(a ; :)\n b)| c" "{ // don't }\n}| c")
        (list (after-edit "|(a ; :)\n b) c" '(forward-sexp 1) 'lisp-mode)
              (after-edit "|{ // don't }\n} c" '(forward-sexp 1) 'c-mode)))
-(defun type-letter (letter count)
-  "Type LETTER with the prefix argument COUNT: each of its bytes is a key."
-  (let ((last-command-char (aref letter 0))) (self-insert-command count))
-  (dolist (byte (append (substring letter 1) nil))
-    (let ((last-command-char byte) (last-command 'self-insert-command)) (self-insert-command 1))))
 (edits "letters of several bytes"
        ("a|\303\251\342\202\254b" (forward-letter 2) "a\303\251\342\202\254|b")
        ("a\303\251\360\237\230\200b|" (backward-letter 2) "a\303\251|\360\237\230\200b")
@@ -62,13 +57,7 @@
        ("a|b\303\251c" (zap-to-char 1 "\303\251") "a|c")
        ("|Gr\303\266\303\237e x" (kill-word 1) "| x" text-mode)
        ("|\303\251lan x" (capitalize-word 1) "\303\211lan| x" c-mode)
-       ("|\320\264\320\260 \320\275\320\265" (forward-word 1) "\320\264\320\260| \320\275\320\265" lisp-mode)
-       ("a|b" (type-letter "\303\251" 3) "a\303\251\303\251\303\251|b")
-       ("a|b" (type-letter "\342\202\254" 2) "a\342\202\254\342\202\254|b")
-       ("a|\303\250cd" (let ((overwrite-mode t)) (type-letter "\303\251" 2)) "a\303\251\303\251|d")
-       ("a|\t" (let ((overwrite-mode t)) (type-letter "\303\251" 1)) "a\303\251|\t")
-       ("a|e\314\201b" (let ((overwrite-mode t)) (type-letter "x" 1)) "ax|b")
-       ("a|\303\251b" (let ((overwrite-mode 'overwrite-mode-binary)) (type-letter "x" 1)) "ax|\251b"))
+       ("|\320\264\320\260 \320\275\320\265" (forward-word 1) "\320\264\320\260| \320\275\320\265" lisp-mode))
 (edits "marks on letters"
        ("a|e\314\201b" (forward-letter 1) "ae\314\201|b")
        ("ae\314\201\314\210|b" (backward-letter 1) "a|e\314\201\314\210b")

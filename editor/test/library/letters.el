@@ -73,7 +73,12 @@
        ("ёж Ёж|" (type-keys "\C-rёж\r!") "ёж !|Ёж")        ; the match grows in place
        ("ab ab|" (type-keys "\C-u\C-rab\r!") "ab !|ab")
        ("|" (type-keys "Málaga; señor — \M-b!") "Málaga; !|señor — ")
+       ("a|b" (type-keys "\C-u3é\C-u2€x") "aééé€€x|b")
        ("|abc" (let ((overwrite-mode t)) (type-keys "é́ж")) "é́ж|c")
+       ("a|ècd" (let ((overwrite-mode t)) (type-keys "\C-u2é")) "aéé|d")
+       ("a|\t" (let ((overwrite-mode t)) (type-keys "é")) "aé|\t")
+       ("|é́b" (let ((overwrite-mode t)) (type-keys "x")) "x|b")
+       ("|éb" (let ((overwrite-mode 'overwrite-mode-binary)) (type-keys "x")) "x|\251b")
        ("|" (progn (global-set-key "\C-cg" 'global-set-key)
                    (condition-case problem (type-keys "\C-cg\eä") (error (insert (cadr problem)))))
         "Letters outside of ASCII cannot run commands|"))
