@@ -700,9 +700,9 @@ constinit forwarded_variable frame_variables[] = {
     {"create-frame-hook", create_frame_hook},
     // Functions called with each frame before it is deleted.
     {"delete-frame-hook", delete_frame_hook},
-    // Normal hook run after a frame was selected.
+    // Normal hook run after a frame gets the keyboard focus.
     {"select-frame-hook", select_frame_hook},
-    // Normal hook run before another frame is selected.
+    // Normal hook run after a frame loses the keyboard focus.
     {"deselect-frame-hook", deselect_frame_hook},
     // Functions called with the frame that the mouse has entered.
     {"mouse-enter-frame-hook", mouse_enter_frame_hook},

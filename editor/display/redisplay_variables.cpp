@@ -79,7 +79,7 @@ constinit forwarded_variable redisplay_variables[] = {
     {"visible-bell", visible_bell},
     // *Non-nil means do not redraw the screen when the editor resumes after being suspended.
     {"no-redraw-on-reenter", no_redraw_on_reenter},
-    // The window system of the selected device: `x', or nil for a terminal.
+    // The window system that the editor was started on: `x', or nil for a terminal.
     {"window-system", window_system},
     // The type of the device with the first frame: `x' or `tty'.
     {"initial-window-system", initial_window_system},

@@ -229,7 +229,7 @@ static Lisp_Object window_height(Lisp_Object window)
 }
 
 // (window-displayed-height &optional WINDOW)
-// Return the number of lines of text that WINDOW shows.
+// Return the number of lines of text that fit into WINDOW.
 static Lisp_Object window_displayed_height(Lisp_Object window)
 {
     return box_int(window_displayed_lines(resolve_window_or_selected(window)));

@@ -108,11 +108,11 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
 // (next-window &optional WINDOW MINIBUF ALL-FRAMES DEVICE)
 // Return the window after WINDOW, by default the selected one, in the cyclic order.
 // MINIBUF t includes the minibuffer window, nil includes it while it is in use,
-// and any other value excludes it. ALL-FRAMES nil means the frame of WINDOW and
-// those that use its minibuffer; t means all frames, `visible' the visible ones,
-// 0 the visible or iconified ones, a frame only that one, and any other value
-// only the frame of WINDOW. DEVICE restricts the frames to those of a device,
-// console or console type.
+// and any other value excludes it. ALL-FRAMES nil means the frame of WINDOW and,
+// if the minibuffer is included, those that share it. t means all frames,
+// `visible' the visible ones, 0 the visible or iconified ones, a frame only that
+// one, and any other value only the frame of WINDOW. DEVICE restricts the frames
+// to those of a device, console or console type.
 Lisp_Object next_window(Lisp_Object window, Lisp_Object minibuffer, Lisp_Object all_frames,
                         Lisp_Object device)
 {
