@@ -165,7 +165,7 @@ static int read_escape_char(Lisp_Object source);
 
 static int read_modified_char(Lisp_Object source)
 {
-    if (character_of_object(source) != '-')
+    if (reader_get_char(source) != '-')
         signal_error_formatted("Invalid escape character syntax");
     int c = character_of_object(source);
     return c == '\\' ? read_escape_char(source) : c;
@@ -310,7 +310,7 @@ static Lisp_Object new_symbol(const char* text, int length, bool uninterned)
         if (is_integer(symbol))
             symbol = intern(string_from_bytes(text, length), nil);
     }
-    if (text[0] == ':' && as_symbol(symbol).value == unbound_marker)
+    if (text[0] == ':')
         set(symbol, symbol);
     return symbol;
 }

@@ -97,8 +97,10 @@
        '(127 225 65 65 10 2097249)
        (mapcar 'read-all '("?\\^?" "?\\M-a" "?\\101" "?\\x41" "?\\n" "?\\S-a")))
 (check "a character that is cut short is none"
-       '(end-of-file end-of-file end-of-file)
-       (mapcar '(lambda (text) (car (error-of text))) '("?" "?\\" "?\\C-")))
+       '(end-of-file end-of-file end-of-file error)
+       (mapcar '(lambda (text) (car (error-of text))) '("?" "?\\" "?\\C-" "?\\C")))
+(check "reading a keyword makes it its own value" ':key
+       (progn (set ':key 5) (symbol-value (read-all ":key"))))
 (check "quoting and backquoting"
        '((quote a) (function a) (backquote (a (\, b) (\,@ c))) (\` (a (\, b))) \,x)
        (mapcar 'read-all '("'a" "#'a" "`(a ,b ,@c)" "(` (a (, b)))" ",x")))
