@@ -76,12 +76,10 @@ static void add_extent_keymaps_at(Lisp_Object object, int position, map_collecto
 static void add_minor_mode_keymaps(Lisp_Object buffer, map_collector& maps)
 {
     Lisp_Object rest = symbol_value_seen_from_buffer(symbols.minor_mode_map_alist, buffer);
-    Lisp_Object slow = rest; // moves at half the speed, so that both meet in a circular list
-    gc_protect guard(rest, slow);
-    int passed = 0;
-    for (; is_cons(rest) && (rest != slow || passed == 0); rest = cdr_of(rest)) {
-        if (passed++ % 2 != 0 && is_cons(slow))
-            slow = cdr_of(slow);
+    gc_protect guard(rest);
+    // The list may be circular.
+    for (int left = unbox_int(safe_length(rest)); left > 0 && is_cons(rest);
+         --left, rest = cdr_of(rest)) {
         quit_check();
         Lisp_Object entry = car_of(rest);
         if (!is_cons(entry) || !is_symbol(car_of(entry)))
@@ -149,11 +147,7 @@ static Lisp_Object deciding_event(Lisp_Object event_or_keys)
         last = event_chain_last(event_or_keys);
     else if (is_vector(event_or_keys) && as_vector(event_or_keys).size > 0)
         last = as_vector(event_or_keys).contents[as_vector(event_or_keys).size - 1];
-    if (!is<event>(last))
-        return nil;
-    if (as<event>(last)->type_code == event_type_code::dead)
-        signal_wrong_type(intern_zstring("event-live-p"), last);
-    return last;
+    return is<event>(last) ? ensure_live_event(last) : nil;
 }
 
 // Returns how many there are; when that is more than MAXIMUM, the array holds the first ones and
@@ -384,11 +378,7 @@ static Lisp_Object current_global_map()
 // KEY is a character, a symbol, or a list of modifiers and one of these.
 static Lisp_Object event_matches_key_specifier_p(Lisp_Object event, Lisp_Object key)
 {
-    if (!is<struct event>(event))
-        signal_wrong_type(intern_zstring("eventp"), event);
-    if (as<struct event>(event)->type_code == event_type_code::dead)
-        signal_wrong_type(intern_zstring("event-live-p"), event);
-    return box_bool(event_matches_key(as<struct event>(event), key));
+    return box_bool(event_matches_key(as_event(ensure_live_event(event)), key));
 }
 
 constinit primitive key_lookup_primitives[] = {
