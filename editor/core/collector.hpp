@@ -1,7 +1,7 @@
 // How code that holds Lisp values protects them from the collector, and how it controls collections.
 //
-// Only `eval', `funcall', `garbage-collect', the pure-space report and dumping start a collection.
-// It marks objects and never moves them. A native function that keeps a Lisp value across a call that
+// A collection starts only while Lisp is evaluated, in `garbage-collect', `sort' and `primitive-undo', and for
+// a dump. It marks objects and never moves them. A native function that keeps a Lisp value across a call that
 // may run Lisp protects the value:
 //
 //     Lisp_Object tail = list, result = nil;

@@ -111,7 +111,7 @@ constinit forwarded_variable buffer_variables[] = {
     // At a garbage collection, commands older than the one that exceeds this limit
     // are forgotten. The last command is always kept.
     {"undo-threshold", undo_threshold},
-    // *The command that exceeds `undo-threshold' is forgotten too if it exceeds this number of bytes.
+    // *The limit in bytes above which the command that exceeds `undo-threshold' is forgotten too.
     {"undo-high-threshold", undo_high_threshold},
 };
 

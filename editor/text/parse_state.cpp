@@ -290,8 +290,7 @@ void adjust_kept_parse_after_change(const buffer* b, int start)
 {
     if (kept.rules.buffer_uid != b->uid)
         return;
-    // Other buffers may share the text, and their changes are not reported here.
-    if (start >= kept.last.at && b->text->modify_count - kept.modify_count <= 1)
+    if (start >= kept.last.at)
         kept.modify_count = b->text->modify_count;
     else
         kept.rules.buffer_uid = 0;
