@@ -34,8 +34,8 @@ void run_after_change_hooks(buffer* b, int start, int old_end, int new_end);
 // Until the binding stack is unwound, errors in hooks do not end a change; the first one is stored in the car
 // of KEEPER.
 void keep_change_hook_errors(Lisp_Object keeper);
-// The same only for hooks that run after a change, and not for quitting. They cannot prevent the change, and
-// their errors could end a command between deleting text and inserting it elsewhere.
+// The same, but only for hooks that run after a change, and quitting still ends it. An error there could end a
+// command between deleting text and inserting it elsewhere.
 void keep_after_change_errors(Lisp_Object keeper);
 
 // Prepares a change of [START, END) in place, for transform_text. START and END are set to what remains of

@@ -104,8 +104,8 @@ static Lisp_Object widen(Lisp_Object buffer)
     return nil;
 }
 
-// STATE is (BUFFER HEAD . TAIL). It stores the region as distances from both ends of the text, so that it
-// adapts to changes inside.
+// STATE is (BUFFER HEAD . TAIL). It stores the accessible region as distances from both ends of the text, so
+// that the region adapts to changes inside.
 static Lisp_Object restore_restriction(Lisp_Object state)
 {
     Lisp_Object distances = cdr_of(state);

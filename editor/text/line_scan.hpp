@@ -5,9 +5,9 @@
 
 struct buffer;
 
-// The position after the BYTE number COUNT in [START, END); if COUNT is negative, after the BYTE number
-// -COUNT before START in [END, START). If there are fewer, returns END and stores the number missing in
-// SHORTAGE. An END of 0 or less means the limit of the accessible region.
+// Finds the COUNT-th BYTE after START, or before it if COUNT is negative, and returns the position after that
+// byte. If there are fewer up to END, returns END and stores the number missing in SHORTAGE. An END of 0 or less
+// means the limit of the accessible region.
 int scan_for_byte(buffer* b, unsigned char byte, int start, int end, int count, int* shortage,
                   bool allow_quit);
 inline int scan_for_char(buffer* b, unsigned char character, int start, int end, int count,

@@ -89,7 +89,7 @@ class fastmap_builder {
         }
     }
 
-    // The possible values of a byte in a letter, and whether it may be the last byte, or not the last one.
+    // The possible values of a byte in a letter, and whether the letter may end or continue after it.
     struct letter_bytes {
         int first, last;
         bool may_end, may_go_on;

@@ -81,7 +81,7 @@ class regexp_compiler {
         insert(item, {rx_literal, 1});
     }
 
-    // If the item is a group whose alternatives match one byte each: the code of these, one after another.
+    // The code of the item's alternatives if it is a group in which each matches one byte; else nothing.
     std::vector<unsigned char> group_of_bytes() const
     {
         int place = item, end = size() - 2;

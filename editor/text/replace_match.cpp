@@ -15,7 +15,7 @@
 #include <vector>
 
 namespace {
-// The match is in a string, or if STRING is nil in the buffer. In both cases, the buffer's tables apply.
+// The last match, in STRING or, if that is nil, in the buffer. The buffer's tables apply to both.
 struct matched_text {
     buffer* b;
     Lisp_Object string;

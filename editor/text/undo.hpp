@@ -30,5 +30,5 @@ void undo_record_extent(const extent* e, bool attached);
 // Undo will not mark any older text of B as the saved one. To be called when the visited file changes, since
 // its time, in seconds, may match an old record.
 void undo_forget_saved_states(buffer* b);
-// Removes the oldest records from LIST. Both sizes are in bytes. Works on marked lists.
+// Removes the oldest records from LIST. Both sizes are in bytes. The collector may have marked LIST.
 Lisp_Object trim_undo_list(Lisp_Object list, int minimum, int maximum);
