@@ -108,7 +108,8 @@ static key_data checked_key(Lisp_Object keysym, int modifiers)
         if (modifiers & modifier_shift)
             signal_error_with_object("the `shift' modifier may not be applied to ASCII keysyms",
                                      keysym);
-        for (const named_key& row : named_keys) // the space and DEL, which events name
+        // Events have the keysyms `space' and `delete' instead of these characters.
+        for (const named_key& row : named_keys)
             if (keysym == box_int(row.character))
                 return {row.keysym, modifiers};
         return {keysym, modifiers};

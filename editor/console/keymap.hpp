@@ -34,8 +34,8 @@ extern Lisp_Object meta_prefix_char, mouse_grabbed_buffer, overriding_local_map;
 
 Lisp_Object make_sparse_keymap(Lisp_Object name);
 bool is_keymap(Lisp_Object object); // is one, or the name of one
-// The keymap that OBJECT is or names, loaded first when AUTOLOAD allows it; otherwise nil, or an
-// error.
+// Returns the keymap that OBJECT is or names; with AUTOLOAD, loads its file if necessary. If there is none, returns
+// nil or, with ERROR, signals an error.
 Lisp_Object coerce_to_keymap(Lisp_Object object, bool error, bool autoload);
 Lisp_Object define_key(Lisp_Object keymap, Lisp_Object keys, Lisp_Object definition);
 Lisp_Object keymap_prompt(Lisp_Object keymap, Lisp_Object use_inherited);
@@ -80,7 +80,7 @@ template <class Function> Lisp_Object for_keymap_and_parents(Lisp_Object map, Fu
 std::vector<Lisp_Object> all_relevant_keymaps(Lisp_Object event_or_keys);
 Lisp_Object lookup_key_events(Lisp_Object event_chain, bool accept_default);
 Lisp_Object lookup_in_translation_map(Lisp_Object event_chain, bool use_key_translation_map);
-// Returns an integer if so many of the keys lead to something that is no keymap.
+// Returns the integer N if the first N keys are bound to something else than a keymap, and more keys follow.
 Lisp_Object lookup_keys_in_keymap(Lisp_Object keymap, const key_data* keys, int count,
                                   bool accept_default);
 Lisp_Object key_binding(Lisp_Object keys, Lisp_Object accept_default);

@@ -622,6 +622,7 @@ constinit primitive collector_primitives[] = {
 
 constinit forwarded_variable collector_variables[] = {
     // *The number of bytes of Lisp storage to allocate between two collections.
+    // A large heap is collected less often.
     {"gc-cons-threshold", gc_cons_threshold},
     // The number of bytes of pure space in use.
     {"pure-bytes-used", pure_bytes_used},
