@@ -176,7 +176,6 @@ bool is_same_file(const char* path,
 void make_descriptor_nonblocking(int descriptor);
 bool set_descriptor_window_size(int descriptor, int rows,
                                 int columns); // false: it is not a terminal
-FILE* os_fopen(const char* path, const char* mode);
 int os_fclose(FILE* file);
 size_t os_fread_all(void* buffer, size_t item_size, size_t count, FILE* file);
 size_t os_fwrite_all(const void* data, size_t item_size, size_t count, FILE* file);

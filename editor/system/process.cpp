@@ -144,7 +144,7 @@ static Lisp_Object unused_process_name(Lisp_Object name)
     return result;
 }
 
-process* new_process_record(Lisp_Object name)
+static process* new_process_record(Lisp_Object name)
 {
     name = unused_process_name(name);
     process* p = new_lcrecord_of<process>();
@@ -158,7 +158,8 @@ process* new_process_record(Lisp_Object name)
     return p;
 }
 
-void connect_process(process* p, int infd, int outfd)
+// Starts to watch the process. The record owns the descriptors, even if this signals an error.
+static void connect_process(process* p, int infd, int outfd)
 {
     p->infd = infd;
     p->outfd = outfd;

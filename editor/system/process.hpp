@@ -7,7 +7,6 @@
 #include "core/define.hpp"
 
 #include <cstddef>
-#include <string>
 
 struct process : lcrecord_head {
     Lisp_Object name, command;
@@ -49,10 +48,7 @@ inline bool network_process_p(const process* p)
 {
     return is_cons(p->pid);
 }
-process* new_process_record(Lisp_Object name);
 void drop_process(process* p);
-// Starts to watch the process. The record owns the descriptors, even if this signals an error.
-void connect_process(process* p, int infd, int outfd);
 process* make_process_from_descriptors(Lisp_Object name, Lisp_Object buffer, int infd, int outfd);
 void close_process_channels(process* p);
 Lisp_Object set_process_filter(Lisp_Object process, Lisp_Object filter); // t: the output waits
@@ -60,7 +56,6 @@ Lisp_Object set_process_filter(Lisp_Object process, Lisp_Object filter); // t: t
 // ---- Output and input (process_io.cpp)
 
 int process_read_output(process* p); // bytes read; 0: the end; -1: see errno
-void write_to_process(process* p, std::string text);
 // Writes as much pending input as the processes take now. False: there is none.
 bool write_more_to_processes();
 // Inserts TEXT into the process's live buffer. False: that failed, and a warning gives the reason.

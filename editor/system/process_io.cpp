@@ -239,7 +239,7 @@ static Lisp_Object end_writing(Lisp_Object x)
 
 // This calls filters while it waits. What they write to the same process is added after TEXT, so that it is not
 // inserted in the middle, and filters do not wait within each other.
-void write_to_process(process* p, std::string text)
+static void write_to_process(process* p, std::string text)
 {
     Lisp_Object held = to_lisp(p);
     gc_protect guard(held);

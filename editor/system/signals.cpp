@@ -133,7 +133,8 @@ void cancel_async_timeout(int id)
         rearm_async_timer();
 }
 
-void block_async_interrupts()
+// Until unblock_async_interrupts, no timer runs out and terminals do not signal input. The calls nest.
+static void block_async_interrupts()
 {
     if (interrupt_handlers_installed)
         devices_disable_input_signals();
@@ -141,20 +142,13 @@ void block_async_interrupts()
         arm_interval_timer({0, 0});
 }
 
-void unblock_async_interrupts()
+static void unblock_async_interrupts()
 {
     if (interrupt_handlers_installed)
         devices_enable_input_signals();
     lisp_assert(async_timer_suppress_count > 0);
     if (--async_timer_suppress_count == 0)
         rearm_async_timer();
-}
-
-void sleep_without_async_timers(int seconds)
-{
-    block_async_interrupts();
-    sleep(unsigned(seconds));
-    unblock_async_interrupts();
 }
 
 void begin_blocking_call()

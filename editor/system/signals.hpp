@@ -9,9 +9,4 @@ void install_interrupt_handlers(); // at every start, after the signal-event pip
 int schedule_async_timeout(int64_t seconds, int microseconds);
 void cancel_async_timeout(int id);
 
-// Between these calls, no timer runs out and terminals do not signal input. The calls nest.
-void block_async_interrupts();
-void unblock_async_interrupts();
-void sleep_without_async_timers(int seconds);
-
 extern volatile int input_signal_count; // how often input was signalled

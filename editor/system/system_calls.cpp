@@ -133,15 +133,6 @@ void stop_own_process_group()
 
 // ---- stdio
 
-FILE* os_fopen(const char* path, const char* mode)
-{
-    FILE* file;
-    do
-        file = std::fopen(path, mode);
-    while (!file && errno == EINTR);
-    return file;
-}
-
 int os_fclose(FILE* file)
 {
     return std::fclose(file);
