@@ -10,7 +10,6 @@
 #include "system/start_up_steps.hpp"
 
 #include <cstring>
-#include <string_view>
 #include <unistd.h>
 
 static Lisp_Object process_environment, exec_path, exec_directory, data_directory, site_directory,
@@ -67,11 +66,8 @@ std::vector<std::string> child_environment(const std::string& directory)
         add(pwd);
     for (Lisp_Object tail = process_environment; is_cons(tail) && is_string(car_of(tail));
          tail = cdr_of(tail)) {
-        std::string_view entry = name_text(car_of(tail));
-        if (!entry.starts_with("PWD="))
-            add(std::string(entry));
-        else if (!pwd.empty())
-            add(pwd);
+        std::string entry = name_text(car_of(tail));
+        add(!pwd.empty() && entry.starts_with("PWD=") ? pwd : entry);
     }
     return result;
 }

@@ -30,10 +30,11 @@
         (mapcar '(lambda (name) (in-text "" (call-process-internal "cat" name t) (buffer-substring)))
                 '("f" nil))))
 
-(check "a program whose directory does not exist runs in that of the editor"
-       '("" t)
+(check "a program whose directory does not exist runs in that of the editor, with its PWD"
+       '("PWD=/old\n" t)
        (let ((own (in-text "" (call-process-internal "readlink" nil t nil (format "/proc/%d/cwd" (quill-pid)))
                            (buffer-substring)))
+             (process-environment (cons "PWD=/old" process-environment))
              (default-directory "/none/"))
          (list (in-text "" (call-process-internal "sh" nil t nil "-c" "tr '\\0' '\\n' </proc/$$/environ | grep ^PWD=")
                         (buffer-substring))
