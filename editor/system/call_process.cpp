@@ -76,7 +76,7 @@ static call_destination parse_destination(Lisp_Object argument)
     else if (result.buffer == t)
         result.buffer = current_buffer();
     else if (result.buffer != nil) {
-        Lisp_Object found = get_buffer(result.buffer);
+        Lisp_Object found = is_string(result.buffer) ? get_buffer(result.buffer) : result.buffer;
         if (!is<buffer>(found))
             signal_wrong_type(predicates.bufferp, result.buffer);
         result.buffer = found;
@@ -146,9 +146,6 @@ static Lisp_Object call_process_internal(int count, Lisp_Object* arguments)
     auto argument = [=](int i) { return i < count ? arguments[i] : nil; };
     check_string(argument(0));
     Lisp_Object program = nil, input_file = nil, input_directory = nil;
-    errno = 0;
-    int found = search_path_for_file(exec_path_list(), argument(0), "", &program, X_OK);
-    int search_errno = errno ? errno : ENOENT;
     gc_protect guard(program, input_file, input_directory);
     bool input_is_temporary = is_cons(argument(1));
     if (input_is_temporary)
@@ -157,12 +154,14 @@ static Lisp_Object call_process_internal(int count, Lisp_Object* arguments)
         input_file = expand_file_name(input_is_temporary ? car_of(argument(1)) : argument(1), nil);
     call_destination destination = parse_destination(argument(2));
     gc_protect destination_guard(destination.buffer, destination.error_file);
-    if (found < 0) {
-        errno = search_errno;
+    child_program child =
+        prepare_child(argument(0), std::max(count - 4, 0), arguments + std::min(count, 4));
+    errno = 0;
+    if (search_path_for_file(exec_path_list(), argument(0), "", &program, X_OK) < 0) {
+        errno = errno ? errno : ENOENT;
         signal_file_error_errno("Searching for program", list_of_one(argument(0)));
     }
-    child_program child =
-        prepare_child(program, std::max(count - 4, 0), arguments + std::min(count, 4));
+    child.arguments[0] = name_text(program);
     child.group = child_group::session;
 
     const char* input_name = input_file == nil ? "/dev/null" : name_text(input_file);

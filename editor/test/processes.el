@@ -46,13 +46,15 @@
          (file-error "Opening process input file" "no such file or directory" "/none/f")
          (file-error "Cannot open" "no such file or directory" "/none/f")
          (wrong-type-argument bufferp "no such buffer")
+         (wrong-type-argument bufferp symbol)
          (wrong-type-argument stringp 1))
        (mapcar 'outcome
                '((call-process-internal "no-such-program")
                  (call-process-internal "cat" "/none/f")
                  (call-process-internal "cat" nil '(t "/none/f"))
                  (call-process-internal "cat" nil "no such buffer")
-                 (call-process-internal "cat" nil nil nil 1))))
+                 (call-process-internal "cat" nil 'symbol)
+                 (call-process-internal "no-such-program" nil nil nil 1))))
 
 (check "a file that is not a program causes a message in the output"
        '(1 t)
