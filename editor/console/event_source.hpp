@@ -1,5 +1,5 @@
-// The event source: the functions that wait for input, for terminals only or also for X displays. In batch mode there is
-// none, and operations that need one signal an error.
+// The event source: the functions that wait for input, for terminals only or also for X displays. In batch mode there
+// is none, and operations that need one signal an error.
 #pragma once
 
 #include "core/services.hpp"
@@ -61,8 +61,8 @@ bool user_input_pending(); // unread, or read during a wait and queued
 void next_event_from_source(Lisp_Object event, bool allow_queued);
 void handle_internal_event(Lisp_Object event);
 void apply_keyboard_translate_table(event* e);
-// CHANGE is (FRAME DEVICE . FOCUSED). The first function is called when the window system reports the change, the second
-// after all earlier events were handled.
+// CHANGE is (FRAME DEVICE . FOCUSED). The first function is called when the window system reports the change, the
+// second after all earlier events were handled.
 void apply_focus_change(Lisp_Object change);
 void apply_focus_change_deferred(Lisp_Object change);
 

@@ -366,7 +366,7 @@ constinit forwarded_variable next_event_variables[] = {
     // *Non-nil means that the window system's keyboard focus follows the mouse.
     // The editor never moves it then.
     {"focus-follows-mouse", focus_follows_mouse},
-    // Non-nil means that keys of other scripts count as the Latin letters at their places.
+    // Non-nil means that keys of other scripts are read as the Latin letters at the same places of the keyboard.
     // Questions that are answered by one key bind this.
     {"x-latin-letters-wanted", latin_letters_wanted},
     // A list of events of the user to read before any others.

@@ -1,5 +1,5 @@
-// The event source without a window system. One `select' waits for keyboards, processes, the pipe of the signal handlers
-// and the next timer.
+// The event source without a window system. One `select' waits for keyboards, processes, the pipe of the signal
+// handlers and the next timer.
 
 #include "console/console.hpp"
 #include "console/event.hpp"

@@ -1,5 +1,5 @@
-// Input from terminals: keys, and pasted texts between two escape sequences. Each text becomes one event, so that nothing
-// in it runs commands. The text may contain the sequences, too: it ends at the last one, and they are left out.
+// Input from terminals: keys, and pasted texts between two escape sequences. Each text becomes one event, so nothing
+// in it runs commands. It may contain the sequences, too: it ends at the last one, and they are left out.
 
 #include "console/command_loop.hpp"
 #include "console/console.hpp"

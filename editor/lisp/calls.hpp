@@ -52,8 +52,8 @@ Lisp_Object run_hook_trapping_errors(const char* warning_text, Lisp_Object hook_
 Lisp_Object run_hook_disabling_on_error(const char* warning_text, Lisp_Object hook_symbol,
                                         bool allow_quit);
 
-// These calls inhibit quitting (hooks only without ALLOW_QUIT). A call that still runs a second after C-g is quit, since
-// it may never end.
+// These calls inhibit quitting (hooks only without ALLOW_QUIT). A call that still runs a second after C-g is quit,
+// since it may never end.
 bool trapped_call_inhibits_quit();
 bool trapped_call_must_be_quit(); // asked while `quit-flag' is set
 
