@@ -13,9 +13,9 @@ struct inserted_steps {
 };
 
 constexpr start_up_step x_symbols[] = {
-    register_symbols_x_device,  register_symbols_x_dialog,    register_symbols_x_event,
-    register_symbols_x_frame,   register_symbols_x_glyphs,    register_symbols_x_objects,
-    register_symbols_x_menubar, register_symbols_x_selection, register_symbols_x_gui,
+    register_symbols_x_device,    register_symbols_x_dialog, register_symbols_x_event,
+    register_symbols_x_frame,     register_symbols_x_glyphs, register_symbols_x_menubar,
+    register_symbols_x_selection, register_symbols_x_gui,
 };
 constexpr start_up_step x_console_type[] = {
     x_console_type_create,   x_device_set_methods,    x_frame_set_methods,

@@ -19,7 +19,6 @@ void register_symbols_x_frame();
 void register_symbols_x_glyphs();
 void register_symbols_x_gui();
 void register_symbols_x_menubar();
-void register_symbols_x_objects();
 void register_symbols_x_selection();
 
 void register_variables_x_device();

@@ -286,8 +286,6 @@ static void x_font_print(font_instance* f, Lisp_Object target, bool)
 
 // ---- Start-up
 
-void register_symbols_x_objects() {}
-
 void x_objects_set_methods()
 {
     x_color_set_methods();
