@@ -117,7 +117,7 @@ static uint32_t hash_glyph(Lisp_Object x, int depth)
            hash_object_for_equal(as<glyph>(x)->face, depth + 1);
 }
 
-// Return the specifier for PROPERTY, or nil if another kind of property has that name.
+// Return the specifier that PROPERTY names, or nil for all other properties.
 static Lisp_Object property_specifier(Lisp_Object x, Lisp_Object property)
 {
     const glyph* g = as<glyph>(x);

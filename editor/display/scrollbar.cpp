@@ -1,5 +1,5 @@
-// Scrollbars: their values, and the commands that they run. The window system draws them. Without
-// one, the functions here do nothing.
+// Scrollbars: their values, and the commands that they run. The window system draws them. On
+// terminals, only the commands have an effect.
 
 #include "display/scrollbar.hpp"
 

@@ -20,7 +20,7 @@ struct child_program {
 child_program prepare_child(Lisp_Object program, int count, const Lisp_Object* arguments);
 pid_t start_child(const child_program& program); // or a file error
 
-// The environment in the form of `process-environment'. PWD is set to DIRECTORY, or removed if that is empty.
+// The environment in the form of `process-environment'. PWD is set to DIRECTORY unless that is empty.
 std::vector<std::string> child_environment(const std::string& directory);
 
 // A child that a caller waits for. While the record exists, the end of the child is stored in it, even if

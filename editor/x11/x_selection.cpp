@@ -177,8 +177,8 @@ static Lisp_Object x_fill_motif_clipboard(Lisp_Object limit)
         const frame* f = x_frame_of_window(d, owner);
         if (!f)
             return; // another program has just taken it
-        // Motif makes the window that it is given the owner of the selection. Give it another one
-        // than the present owner, or the toolkit would also answer later requests.
+        // Motif makes this window the owner of the selection. It must not be the present owner, or
+        // the toolkit would also answer later requests.
         uint32_t time = time_in_entry(entry);
         unless_lost<x_motif_clipboard_copy>(d, XtWindow(x_data(f)->container), text, time);
         XSetSelectionOwner(data->display, data->selection.CLIPBOARD, owner, time);
