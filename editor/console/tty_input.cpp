@@ -21,7 +21,7 @@ using std::string_view;
 constexpr string_view start_sequence = "\033[200~", end_sequence = "\033[201~";
 
 // Milliseconds to wait for the next byte.
-constexpr int escape_pause = 50;    // after ESC, which is also a key
+constexpr int short_pause = 50;     // if it was sent together with the last one
 constexpr int sequence_pause = 500; // after ESC [, which users rarely type
 constexpr int text_pause = 5000; // within a text; if the connection has broken, its end never comes
 
@@ -54,7 +54,7 @@ static bool text_begins(tty_console_data* tty)
 {
     while (tty->input.cur < int(start_sequence.size()) &&
            start_sequence.starts_with(bytes_read(tty)) &&
-           read_bytes(tty, 1, tty->input.cur == 1 ? escape_pause : sequence_pause) > 0) {
+           read_bytes(tty, 1, tty->input.cur == 1 ? short_pause : sequence_pause) > 0) {
     }
     return bytes_read(tty).starts_with(start_sequence);
 }
@@ -81,7 +81,7 @@ static std::string read_text(tty_console_data* tty)
         has_end =
             has_end || bytes_read(tty).find(end_sequence, size_t(searched)) != string_view::npos;
         searched = std::max(0, tty->input.cur - int(end_sequence.size()));
-    } while (read_bytes(tty, SIZE_MAX, has_end ? escape_pause : text_pause) > 0);
+    } while (read_bytes(tty, SIZE_MAX, has_end ? short_pause : text_pause) > 0);
     string_view bytes = bytes_read(tty);
     size_t end = has_end ? bytes.rfind(end_sequence) + end_sequence.size() : bytes.size();
     size_t half_letter = has_end ? 0 : size_t(size_of_begun_letter(bytes));
@@ -117,11 +117,11 @@ static void delete_console_without_input(Lisp_Object console)
     console_io_error_delete(console);
 }
 
-// Returns false if there is no byte. If the terminal is gone, half of its last letter is dropped.
+// Reads the first byte of a key, or the next byte of its letter. Returns false if there is none. If the terminal is
+// gone, half of its last letter is dropped.
 static bool read_byte(console* c)
 {
-    // The rest of a letter may come a moment later.
-    ptrdiff_t count = read_bytes(tty_data(c), 1, tty_data(c)->input.cur > 0 ? escape_pause : 0);
+    ptrdiff_t count = read_bytes(tty_data(c), 1, tty_data(c)->input.cur > 0 ? short_pause : 0);
     // EAGAIN: another program has read the input. EINTR: the editor was stopped here.
     if (count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR)) {
         tty_data(c)->input.cur -= size_of_begun_letter(bytes_read(tty_data(c)));
