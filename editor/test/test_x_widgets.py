@@ -400,8 +400,16 @@ class Bars(Widgets):
         wait_for_top("(> line 80)")
         self.screen.key("Delete")
         self.wait_for("(progn (sit-for 0) (window-start))", start)
-        # The scrollbar does not use up a prefix argument.
         self.screen.press(1, 0)
+        # It does not scroll back when the button scrolled by pages.
+        self.screen.point(x, 30)
+        self.screen.press(1)
+        wait_for_top("(< line 15)")
+        self.screen.key("Delete")
+        self.screen.press(1, 0)
+        self.wait_until_idle()
+        self.check(f"(progn (sit-for 0) (< (window-start) {start}))", "t")
+        # The scrollbar does not use up a prefix argument.
         self.screen.focus(self.window())
         self.screen.key("u", "Control_L")
         self.screen.point(x, bottom)

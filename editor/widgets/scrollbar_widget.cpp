@@ -522,8 +522,9 @@ static void abort_action(Widget w, XEvent* event, String*, Cardinal*)
     xzw_scrollbar_part& bar = bar_of(w);
     if (bar.action == bar_action::none)
         return;
+    bool dragged = bar.action == bar_action::drag;
     end_action(w, event->xkey.time);
-    if (bar.numbers.value == bar.saved_value)
+    if (!dragged || bar.numbers.value == bar.saved_value)
         return;
     bar.numbers.value = bar.saved_value;
     show_value(w);
