@@ -13,11 +13,19 @@ Program modes do not use it.")
 
 ;; ---- Lines
 
+(defun fill-marks-end ()
+  "Return the end of the indentation and marks of a line that begins at point."
+  (looking-at (or fill-line-beginning "[ \t]*\\(#+\\([ \t]+\\|$\\)\\|>[> \t]*\\)?"))
+  (match-end 0))
+
 (defun fill-text-start ()
   "Go to the text of this line, after its indentation and marks. Return the position."
   (beginning-of-line)
-  (looking-at (or fill-line-beginning "[ \t]*\\(#+\\([ \t]+\\|$\\)\\|>[> \t]*\\)?"))
-  (goto-char (match-end 0)))
+  (goto-char (fill-marks-end)))
+
+(defun fill-item-p ()
+  "Say whether the text at point would begin an item of a list."
+  (and (not fill-line-beginning) (looking-at fill-item)))
 
 (defun fill-line-p ()
   "Say whether this line has text that can be filled."
@@ -48,8 +56,7 @@ Return nil in the first line of a /* comment."
 (defun fill-continues-p ()
   "Say whether this line belongs to the same paragraph as the one above."
   (and (fill-line-p)
-       (or fill-line-beginning
-           (save-excursion (fill-text-start) (not (looking-at fill-item))))
+       (save-excursion (fill-text-start) (not (fill-item-p)))
        (save-excursion
          (let ((mark (fill-mark)))
            (and mark
@@ -79,23 +86,30 @@ Return nil in the first line of a /* comment."
   (insert text)
   (delete-region (point) (progn (skip-chars-forward " \t") (point))))
 
+(defun fill-mark-follows-p ()
+  "Say whether the text after these blanks would count as a mark at the beginning of a line."
+  (save-excursion
+    (skip-chars-forward " \t")
+    (or (> (fill-marks-end) (point)) (fill-item-p))))
+
 (defun fill-break-line (limit beginning)
   "Break this line at the last blank before `fill-column'. If there is none, break it at the first blank before LIMIT.
 The new line begins with BEGINNING. Return nil if there is nothing to break."
-  (let ((text (save-excursion (fill-text-start)))
-        (mark "[ \t]*[-*#>/;]"))        ; at the beginning of a line, this would not count as text
+  (let ((text (save-excursion (fill-text-start))))
     (move-to-column (1+ fill-column))
     (when (> (current-column) fill-column)
       (while (progn (skip-chars-backward "^ \t\n")
-                    (and (> (point) text) (looking-at mark)))
+                    (and (> (point) text) (fill-mark-follows-p)))
         (skip-chars-backward " \t"))
       (when (<= (save-excursion (skip-chars-backward " \t") (point)) text)
         (goto-char text)
         (while (progn (skip-chars-forward "^ \t\n" limit)
-                      (and (< (point) limit) (looking-at mark)))
+                      (and (< (point) limit) (fill-mark-follows-p)))
           (skip-chars-forward " \t")))
       (when (< (point) limit)
-        (fill-replace-blanks (concat "\n" beginning))
+        (skip-chars-backward " \t")
+        ;; Several blanks become one first: then the line may be short enough.
+        (fill-replace-blanks (if (looking-at "\t\\|[ \t][ \t]") " " (concat "\n" beginning)))
         t))))
 
 ;; ---- While typing
