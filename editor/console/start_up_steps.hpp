@@ -1,4 +1,3 @@
-// The start-up steps of console/.
 #pragma once
 
 void register_symbols_batch_input();

@@ -1,5 +1,3 @@
-// Defining a module's symbols, primitives, error symbols and variables (define.hpp).
-
 #include "core/define.hpp"
 
 #include "core/allocate.hpp"

@@ -1,5 +1,3 @@
-// The implementation of open_hash_table.hpp.
-
 #include "core/open_hash_table.hpp"
 
 #include "core/allocate.hpp"

@@ -1,5 +1,3 @@
-// Weak lists (weak_lists.hpp).
-
 #include "core/weak_lists.hpp"
 
 #include "core/allocate.hpp"

@@ -1,5 +1,3 @@
-// Marks changes for redisplay (change_flags.hpp).
-
 #include "display/change_flags.hpp"
 
 #include "display/frame.hpp"

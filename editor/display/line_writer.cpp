@@ -1,5 +1,3 @@
-// Runes of characters, glyphs and blanks (line_writer.hpp).
-
 #include "display/line_writer.hpp"
 
 #include "core/services.hpp"

@@ -1,5 +1,3 @@
-// Expands the %-constructs of mode-line formats (modeline_constructs.hpp).
-
 #include "display/modeline_constructs.hpp"
 
 #include "core/services.hpp"

@@ -1,5 +1,3 @@
-// Reports changes of properties to the faces and glyphs that own them (specifier_owner.hpp).
-
 #include "display/specifier_owner.hpp"
 
 #include "display/face.hpp"

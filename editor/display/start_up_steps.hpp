@@ -1,4 +1,3 @@
-// The start-up steps of display/.
 #pragma once
 
 void register_symbols_faces();

@@ -1,5 +1,3 @@
-// Checks toolbar descriptors.
-
 #include "display/toolbar_descriptors.hpp"
 
 #include "core/define.hpp"

@@ -1,5 +1,3 @@
-// The binding stack (bindings.hpp).
-
 #include "lisp/bindings.hpp"
 
 #include "core/allocate.hpp"

@@ -1,5 +1,3 @@
-// Decides when a condition shows a stack trace or enters the debugger (debugger.hpp).
-
 #include "lisp/debugger.hpp"
 
 #include "core/allocate.hpp"

@@ -1,5 +1,3 @@
-// Loading files, and searching the load path (loader.hpp).
-
 #include "lisp/loader.hpp"
 
 #include "core/allocate.hpp"

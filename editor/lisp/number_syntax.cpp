@@ -1,5 +1,3 @@
-// The syntax of numbers (number_syntax.hpp).
-
 #include "lisp/number_syntax.hpp"
 
 #include <charconv>

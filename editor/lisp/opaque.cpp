@@ -1,5 +1,3 @@
-// Records with native bytes, for use in Lisp data (opaque.hpp).
-
 #include "lisp/opaque.hpp"
 
 #include "core/allocate.hpp"

@@ -1,5 +1,3 @@
-// The Lisp reader (reader.hpp).
-
 #include "lisp/reader.hpp"
 
 #include "core/allocate.hpp"

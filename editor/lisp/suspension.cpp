@@ -1,5 +1,3 @@
-// Running native code with its errors suspended (suspension.hpp).
-
 #include "lisp/suspension.hpp"
 
 #include "core/allocate.hpp"

@@ -1,5 +1,3 @@
-// Reading directories.
-
 #include "core/allocate.hpp"
 #include "core/hash_tables.hpp"
 #include "system/files.hpp"

@@ -1,5 +1,3 @@
-// Completing file names.
-
 #include "core/allocate.hpp"
 #include "core/quit.hpp"
 #include "core/variables.hpp"

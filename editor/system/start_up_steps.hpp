@@ -1,4 +1,3 @@
-// The start-up steps of system/.
 #pragma once
 
 void register_symbols_call_process();

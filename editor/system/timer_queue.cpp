@@ -1,5 +1,3 @@
-// Queues of timers.
-
 #include "system/timer_queue.hpp"
 
 #include "core/dynarr.hpp"

@@ -1,5 +1,3 @@
-// Reading and installing case tables (case_tables.hpp).
-
 #include "text/case_tables.hpp"
 
 #include "core/allocate.hpp"

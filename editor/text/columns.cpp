@@ -1,5 +1,3 @@
-// Columns and indentation (columns.hpp).
-
 #include "text/columns.hpp"
 
 #include "core/collector.hpp"

@@ -1,5 +1,3 @@
-// Narrowing, and saving point and the accessible region (excursions.hpp).
-
 #include "text/excursions.hpp"
 
 #include "core/allocate.hpp"

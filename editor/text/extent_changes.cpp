@@ -1,5 +1,3 @@
-// Adjusting extents to changes of the text (extent_changes.hpp).
-
 #include "text/extent_changes.hpp"
 
 #include "core/allocate.hpp"

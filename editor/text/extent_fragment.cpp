@@ -1,5 +1,3 @@
-// Extents for redisplay (extent_fragment.hpp).
-
 #include "text/extent_fragment.hpp"
 
 #include "core/lists.hpp"

@@ -1,5 +1,3 @@
-// The lists of attached extents (extent_list.hpp).
-
 #include "text/extent_list.hpp"
 
 #include "core/allocate.hpp"

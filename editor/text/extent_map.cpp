@@ -1,5 +1,3 @@
-// Visiting extents (extent_map.hpp).
-
 #include "text/extent_map.hpp"
 
 #include "core/collector.hpp"

@@ -1,5 +1,3 @@
-// The implementation of letters.hpp.
-
 #include "text/letters.hpp"
 
 #include "core/allocate.hpp"

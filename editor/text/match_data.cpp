@@ -1,5 +1,3 @@
-// The implementation of match_data.hpp.
-
 #include "text/match_data.hpp"
 
 #include "core/allocate.hpp"

@@ -1,5 +1,3 @@
-// Checking the position arguments of primitives (positions.hpp).
-
 #include "text/positions.hpp"
 
 #include "core/errors.hpp"

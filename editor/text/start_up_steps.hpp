@@ -1,4 +1,3 @@
-// The start-up steps of text/.
 #pragma once
 
 void register_symbols_abbrev();

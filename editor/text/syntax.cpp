@@ -1,5 +1,3 @@
-// Syntax tables and word motion (syntax.hpp).
-
 #include "text/syntax.hpp"
 
 #include "core/allocate.hpp"

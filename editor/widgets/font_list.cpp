@@ -1,5 +1,3 @@
-// Fonts of Motif's lists (font_list.hpp).
-
 #include "widgets/font_list.hpp"
 
 std::vector<XFontStruct*> fonts_in(XmFontList list)

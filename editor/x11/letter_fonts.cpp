@@ -1,5 +1,3 @@
-// Finds fonts for letters that the server's own fonts lack (letter_fonts.hpp).
-
 #include "x11/letter_fonts.hpp"
 
 #include <algorithm>

@@ -1,4 +1,3 @@
-// The start-up steps of x11/.
 #pragma once
 
 void x_console_type_create();

@@ -1,5 +1,3 @@
-// Draws text with letters that its font lacks (x_letters.hpp).
-
 #include "x11/x_letters.hpp"
 
 #include <algorithm>

@@ -1,5 +1,3 @@
-// Colour cycling.
-
 #include "cycling.hpp"
 
 #include "cells.hpp"

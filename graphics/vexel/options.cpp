@@ -1,5 +1,3 @@
-// The command line.
-
 #include "options.hpp"
 
 #include "files.hpp"

@@ -1,4 +1,3 @@
-// The command line.
 #pragma once
 
 // Processes options and inputs in order, since many options affect only the inputs after them.
