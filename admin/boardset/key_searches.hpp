@@ -27,8 +27,8 @@ struct isa_parameters {
 // Reads what an ISA board uses. Returns false on failure.
 bool showISAcurrent(const std::string& element, isa_parameters& found);
 
-// Returns 1 if a value of the slot INT, DMA, PORT or MEM is free, 0 if a key uses it, -1 on
-// failure. Ignores the given key (-1: none).
+// Returns 1 if no board uses this value of the slot INT, DMA, PORT or MEM, 0 if one does, -1 on
+// failure. The board with this key does not count (-1: all count).
 int IsParam(int slot, const std::string& value, int key);
 
 // Counts the boards with a driver type. Returns -1 on failure.

@@ -118,7 +118,7 @@ static bool write_file(const std::string& path, const std::string& text, mode_t 
     return !status || refuse("couldn't open %s for writing, errno=%d", path.c_str(), status);
 }
 
-// Quotes a value for the shell.
+// Quotes a value for the shell, and ends the line.
 static std::string quoted(const std::string& value)
 {
     std::string text = "\"";

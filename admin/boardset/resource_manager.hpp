@@ -29,7 +29,7 @@ public:
     // Ends the session without its changes.
     void give_up();
 
-    int status; // 0, or the number of the error that opening has reported
+    int status; // 0, or why the database could not be opened: an error number, already reported
 
 private:
     const char* operation;

@@ -6,8 +6,8 @@
 #include <cstdio>
 #include <string>
 
-// Where the bands of the colour map begin. The first one keeps the display's colours, the next has
-// a ramp of lightness, the last one has the wheel. Some wheels use the last two.
+// The colour map has numcolors entries: first the display's own colours, from startcolor on a ramp
+// of lightness, and from mincolindex on the colour wheel. Some wheels also replace the ramp.
 struct color_bands {
     int startcolor, mincolindex, numcolors;
 };

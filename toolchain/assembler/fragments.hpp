@@ -19,7 +19,7 @@ enum relax_stateT : uint8_t {
     rs_align = 2,       // pad to 2^fr_offset with the fr_var bytes, fr_subtype at most if not 0
     rs_align_code = 3,  // the same with instructions that do nothing
     rs_org = 4,         // pad up to fr_symbol + fr_offset
-    rs_broken_word = 5, // room for the jumps of a .word table
+    rs_broken_word = 5, // room for jumps to labels that are too far for a .word
     rs_machine_dependent = 6, // a jump that may grow
     rs_space = 7,             // one byte, repeated fr_symbol times
 };
@@ -57,7 +57,7 @@ struct frchainS {
     segT frch_seg;
     const char* frch_name; // the section's name; the statistics need it after the section is freed
     int frch_subseg;
-    fixS* fix_root; // until the chains of a section are joined
+    fixS* fix_root; // its fixups; when a section's chains are joined, they move to the section
     fixS* fix_tail;
     char* next_free; // end of the open fragment's bytes
     char* limit;     // end of the block that holds them

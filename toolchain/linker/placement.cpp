@@ -299,7 +299,7 @@ void lang_place_orphans()
             else if (!tetheremul_place_orphan(file, section))
                 place_at_end(file, section, region);
         }
-    // These come last, since the others look up output sections by name.
+    // Sections of groups are placed last: the others must not find their output sections by name.
     for (input_statement* file : file_chain)
         for (asection* section = file->the_bfd->sections; section; section = section->next)
             if (!section->output_section && stays_in_group(section))

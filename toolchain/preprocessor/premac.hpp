@@ -17,7 +17,7 @@ extern bool alternate;         // alternate macro syntax
 extern bool mri;               // MRI keywords and syntax
 extern char comment_char;      // text after it is not changed
 extern bool copysource;        // copy every input line to the output as a comment
-extern bool print_line_number; // and put the line numbers of the input stack before it
+extern bool print_line_number; // begin each copied line with the line numbers of all open inputs
 extern bool stats;             // print allocation statistics at the end
 extern bool unreasonable;      // no limit for the number of expansions
 extern int radix;              // of numbers without a base

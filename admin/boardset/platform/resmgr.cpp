@@ -49,7 +49,7 @@ static std::string database_path()
 
 struct typed_name {
     std::string name;
-    char type; // 0 if it is neither known nor given
+    char type; // 0: none was given, and known_types does not have the name
 };
 
 static typed_name split_name(const std::string& text)

@@ -33,8 +33,9 @@ public:
 
 private:
     kernel_memory& memory;
-    std::unordered_map<std::int64_t, mounted> mounts; // by mount ID; unknown ones are negative
-    std::unordered_set<std::uint64_t> name_spaces;    // whose mount points have been read
+    // By mount ID, or by -1 - device number on kernels that report no ID.
+    std::unordered_map<std::int64_t, mounted> mounts;
+    std::unordered_set<std::uint64_t> name_spaces; // whose mount points have been read
     std::unordered_map<std::string, kernel::address> directories; // by mount ID and path
     std::vector<kernel::name_entry> names;
 
