@@ -244,7 +244,7 @@ static Lisp_Object translate_key_suffix(command_builder* builder, translation wh
     return nil;
 }
 
-// False: LAST has no shift.
+// Removes shift from the key LAST, or changes its capital letter to a small one. Returns false if it has neither.
 static bool take_shift_off(event* last)
 {
     if (last->type_code != key_press)

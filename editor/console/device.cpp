@@ -577,7 +577,7 @@ static frame* first_frame(device* d, bool (*matches)(frame*))
     return nullptr;
 }
 
-// Deletes frames that use others first. False: a hook has deleted the device.
+// Frames that use the minibuffer of another frame are deleted before it. False: a hook has deleted the device.
 static bool delete_frames(device* d, bool from_io_error)
 {
     for (auto matches : {has_no_minibuffer, is_popup, is_any})

@@ -21,12 +21,13 @@ struct device : lcrecord_head {
     Lisp_Object frame_list; // newest first
     Lisp_Object console;
     Lisp_Object selected_frame;
-    // The frame with the focus: as reported last, as applied last in the order of events, and as requested last.
+    // The frame with the focus in the window system's last report, the one in the last report that was handled as
+    // an event, and the one for which the editor has requested the focus.
     Lisp_Object focus_frame, focus_selected_frame, focus_given_frame;
     Lisp_Object device_class; // `color', `grayscale', `mono' or nil
     Lisp_Object tag_matches;  // ((TAG . t-or-nil) ...)
     Lisp_Object color_cache, font_cache, image_instance_cache;
-    Lisp_Object located_frame, located_glyph, located_extent; // with pixel_cache
+    Lisp_Object located_frame, located_glyph, located_extent; // belong to pixel_cache
     void* data;                                               // the kind's own
     uint32_t changes : 13;                                    // one bit for each change_kind
     pixel_location_cache pixel_cache;

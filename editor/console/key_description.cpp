@@ -347,7 +347,7 @@ struct where_is_search {
         return found != nil && first_only;
     }
 
-    // True: that is enough.
+    // Returns true if the search ends here.
     bool search(Lisp_Object object, int modifiers)
     {
         quit_check();

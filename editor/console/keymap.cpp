@@ -335,7 +335,7 @@ static Lisp_Object make_modifier_keymap(Lisp_Object map, int modifiers)
     Lisp_Object found = modifier_keymap(as_keymap(map), modifiers);
     if (found != nil)
         return found;
-    // Its name shows the way here: (control PARENT).
+    // Its name is a list of the modifiers and MAP, such as (control MAP).
     found = make_sparse_keymap(key_to_lisp({map, modifiers}, false));
     store_keymap_binding(box_int(modifiers * modifier_keymap_unit), as_keymap(map), found);
     return found;

@@ -374,9 +374,8 @@ constinit forwarded_variable next_event_variables[] = {
     // An event of the user to read before others, or nil.
     // `unread-command-events' holds any number.
     {"unread-command-event", unread_command_event},
-    // A hash table that replaces keys as they are read.
-    // The keys and values of the table are characters and symbols of function
-    // keys.
+    // A hash table that maps typed keys to the keys to read in their place.
+    // Each is a character or the symbol of a function key.
     {"keyboard-translate-table", read_only(keyboard_translate_table)},
 };
 

@@ -137,7 +137,7 @@ static Lisp_Object set_input_mode(Lisp_Object, Lisp_Object flow, Lisp_Object met
 
 // (current-input-mode &optional CONSOLE)
 // Return a list (INTERRUPT FLOW META QUIT) of what `set-input-mode' has set for CONSOLE.
-// A META of neither nil nor t is 0.
+// META is nil, t, or 0 for any other value.
 static Lisp_Object current_input_mode(Lisp_Object console)
 {
     const ::console* c = resolve_console_arg(console);

@@ -37,7 +37,7 @@ Lisp_Object alloc_compiled_function(bool in_pure);
 Lisp_Object make_symbol(Lisp_Object name);
 Lisp_Object make_marker();
 Lisp_Object transient_marker(); // to be released with release_marker
-void note_marker_released();    // its buffer dropped it, so it need not hasten a collection
+void note_marker_released();    // so that it does not hasten the next collection
 Lisp_Object new_extent_record();
 
 // Lisp functions with any number of arguments.

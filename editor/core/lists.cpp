@@ -298,7 +298,7 @@ static Lisp_Object join_into_list(int count, Lisp_Object* arguments, Lisp_Object
     return head;
 }
 
-// TOTAL is the number of elements counted before; a handler may have changed a list since then.
+// There is room for TOTAL elements. An error handler may have made a list longer since they were counted.
 template <class Store>
 static void store_elements(int count, Lisp_Object* arguments, int total, Store store)
 {

@@ -107,7 +107,7 @@ struct record_type {
     bool (*putprop_method)(Lisp_Object record, Lisp_Object property, Lisp_Object value) = nullptr;
     bool (*remprop_method)(Lisp_Object record, Lisp_Object property) = nullptr;
     Lisp_Object (*plist_method)(Lisp_Object record) = nullptr;
-    int fixed_size = 0; // or, when 0:
+    int fixed_size = 0; // 0: size_method returns the size
     int (*size_method)(const void* record) = nullptr;
     int* type_index_cell = nullptr; // filled in by record_type_pair
     bool is_basic = false;          // not an lcrecord

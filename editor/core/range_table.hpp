@@ -11,7 +11,8 @@ Lisp_Object clear_range_table(Lisp_Object table);
 // If VALUE is the unbound marker, removes the range.
 void range_table_store(Lisp_Object table, int first, int last, Lisp_Object value);
 
-// A table as one block of bytes that can be copied anywhere. Reading a block may shift its contents.
+// A table as one block of bytes that can be copied to any address. The functions that read it first move its
+// entries if they are not aligned there.
 int unified_range_table_size(Lisp_Object table);
 void unified_range_table_copy_into(Lisp_Object table, void* destination);
 int unified_range_table_total_size(const void* block);

@@ -68,8 +68,8 @@ struct question {
     question* outer;   // the question asked before this one, or null
 };
 question* question_in(Lisp_Object place); // the innermost one in a window or buffer, or null
-// Moves the questions from one minibuffer window to that of FRAME, or to none if FRAME is nil. Questions of a
-// lost console do not cover one that is already open there.
+// Moves the questions from the minibuffer window FROM to that of FRAME, or to none if FRAME is nil. They
+// cover a question that is open there, unless they come from a lost console.
 void move_questions(Lisp_Object from, Lisp_Object frame, bool from_lost_console = false);
 bool selected_frame_asks(); // a message would hide a question in the selected frame
 

@@ -151,7 +151,7 @@ static void add_line_end_cell(text_line& t, int position)
     s.append(rune_kind::character, s.ops->eol_cursor_width_op()).character.code = '\n';
 }
 
-// Return false if no glyph was added for the hidden text. The line then needs another last rune.
+// Return false if no glyph was added for the hidden text.
 static bool add_hidden_text_mark(text_line& t)
 {
     if (t.b->selective_display_ellipses == nil)

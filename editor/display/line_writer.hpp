@@ -37,7 +37,7 @@ struct line_writer {
     cursor_search cursor = cursor_search::ended;
     int cursor_position = 0;
     int cursor_rune = -1;          // its index, once it was found
-    bool within_character = false; // after its first rune, which alone can carry the cursor
+    bool within_character = false; // its first rune was added; only that one can have the cursor
     bool at_line_end = false;      // cut what does not fit, instead of continuing it
 
     // For a window that is scrolled horizontally.

@@ -35,13 +35,15 @@ Lisp_Object redisplay_device(Lisp_Object device, Lisp_Object no_preempt);
 
 // Whether W has a question, but the selected frame shows its messages in another minibuffer.
 bool asks_for_other_frame(window* w);
-bool is_inactive_minibuffer(window* w);       // shows nothing: it serves another frame
-bool minibuffers_are_synchronized(buffer* b); // inactive ones also show the text
+// Whether W is a minibuffer without a question that the selected frame does not use.
+bool is_inactive_minibuffer(window* w);
+bool minibuffers_are_synchronized(buffer* b); // inactive minibuffers also show B's text
 bool truncates_in_narrow_windows(Lisp_Object buffer);
 bool echo_area_shows_text();
 int cursor_position_in(window* w);  // in the text that it shows; -1: the cursor is elsewhere
 int window_middle_pixel(window* w); // of its text area
-// The line at that pixel. START and POINT matter only for MOTION_LINES, which start there.
+// The line at the middle pixel. MOTION_LINES are first generated, from START on; other kinds exist already, and
+// START and POINT are ignored.
 int middle_line_index(window* w, line_kind kind, int start, int point); // -1: none
 int middle_line_start(window* w, line_kind kind, int start, int point);
 

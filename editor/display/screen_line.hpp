@@ -105,7 +105,7 @@ struct pending_item {
         character,
         string_byte, // of a display table
         prompt_byte, // belongs to no position
-        tab,         // all of it
+        tab,         // none of its columns were on the line
         rest_of_tab,
         glyph,
     } kind;

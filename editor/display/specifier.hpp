@@ -22,7 +22,7 @@ struct specifier_type_methods {
     Lisp_Object (*specifier_type_instantiate)(Lisp_Object specifier, Lisp_Object matchspec,
                                               Lisp_Object domain, Lisp_Object instantiator,
                                               int depth) = nullptr;
-    // Return the instantiator list to store for the pair, or t for the pair itself.
+    // Return the instantiator list to store, or t to store (TAG_SET . INSTANTIATOR).
     Lisp_Object (*specifier_type_going_to_add)(Lisp_Object specifier, Lisp_Object locale,
                                                Lisp_Object tag_set,
                                                Lisp_Object instantiator) = nullptr;

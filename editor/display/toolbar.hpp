@@ -12,7 +12,8 @@ enum class toolbar_position { top, bottom, left, right };
 struct toolbar_button : lcrecord_head {
     Lisp_Object next;
     Lisp_Object frame;
-    Lisp_Object up_glyph, down_glyph, disabled_glyph; // of a blank: t if it is 3D, size, t if 2D
+    // A blank stores other values here: t if it is 3D, its size, t if it is 2D.
+    Lisp_Object up_glyph, down_glyph, disabled_glyph;
     Lisp_Object cap_up_glyph, cap_down_glyph, cap_disabled_glyph;
     Lisp_Object callback, enabled_p, help_string;
     bool enabled, down, pushright, blank;

@@ -1,4 +1,4 @@
-;;; settings.el --- commands and functions for settings
+;;; settings.el --- changing variables, and loading Lisp files
 
 (defun set-variable (variable value)
   "Set VARIABLE to VALUE. Interactively, VALUE is a Lisp expression that is evaluated."

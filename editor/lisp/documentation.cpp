@@ -58,8 +58,8 @@ void note_file_of_references(Lisp_Object file, int descriptor)
     put(file, symbols.file_identity, string_from_zstring(identity_of(descriptor).c_str()));
 }
 
-// The start of the documentation file when its offsets were recorded. If a newer editor was built or
-// installed since, its file has other offsets.
+// The digest at the start of the documentation file for which the offsets were recorded. The file of a newer
+// editor has other offsets.
 static constinit char noted_digest[32];
 
 static bool is_as_loaded(Lisp_Object reference, int descriptor)

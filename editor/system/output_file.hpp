@@ -49,8 +49,9 @@ public:
     text_digest* digest = nullptr; // if set, all written text is added to it
 
     int to() const { return descriptor; }
-    bool old_text_is_intact() const { return !beside.empty(); } // until the new file has its name
-    const struct stat& written() const { return state; }        // as of finish
+    // Whether the new text is in a file of its own, which has not replaced the old one yet.
+    bool old_text_is_intact() const { return !beside.empty(); }
+    const struct stat& written() const { return state; } // as of finish
 
     friend void give_up_output_files();
 

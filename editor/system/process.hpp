@@ -21,7 +21,7 @@ struct process : lcrecord_head {
     uint32_t pieces_read;      // how often output was read
     bool core_dumped, kill_without_query;
     bool hook_error_reported; // only the first error in a hook is reported
-    bool from_descriptors;    // made from open descriptors; it stays open at the end of its output
+    bool from_descriptors;    // made from open descriptors; the end of its output does not end it
     bool output_watched;      // maintained by the event source
     bool lacks_room;          // output could not be inserted, and is not read until there is input
     bool input_ends;          // as soon as UNSENT is written

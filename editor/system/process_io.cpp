@@ -223,7 +223,7 @@ static bool end_input(const process* p)
     if (nowhere < 0)
         return false;
     if (network_process_p(p))
-        shutdown(p->outfd, SHUT_WR); // the other descriptor keeps the connection open
+        shutdown(p->outfd, SHUT_WR); // closing outfd does not end the output while infd is open
     dup3(nowhere, p->outfd, O_CLOEXEC);
     return true;
 }

@@ -156,7 +156,7 @@ static Lisp_Object device_sound_enabled_p(Lisp_Object device)
 }
 
 // (wait-for-sounds &optional DEVICE)
-// Wait until all sounds have been played.
+// Return nil. The bell is the only sound, and there is no need to wait for it.
 static Lisp_Object wait_for_sounds(Lisp_Object)
 {
     return nil;

@@ -94,8 +94,7 @@ static bool has_another_text(const buffer* b, const struct stat& status)
 
 // (verify-visited-file-modtime BUFFER)
 // Return t if the file that BUFFER visits was not changed by others since it was read or written.
-// Also return t if BUFFER visits no file, or if it is not known when that was
-// changed.
+// Also return t if BUFFER visits no file, or if the file's date was not recorded.
 Lisp_Object verify_visited_file_modtime(Lisp_Object object)
 {
     if (!is<buffer>(object))

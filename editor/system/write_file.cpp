@@ -1,5 +1,3 @@
-// Writing text to a file.
-
 #include "core/allocate.hpp"
 #include "core/equality.hpp"
 #include "core/lists.hpp"
@@ -193,7 +191,6 @@ static void signal_writing_failed(Lisp_Object filename, int reason)
                                             : std::strerror(reason));
 }
 
-// Opens the file, or signals an error.
 static void open_output(output_file& output, Lisp_Object filename, bool append, bool visiting,
                         Lisp_Object lock_name)
 {
@@ -364,7 +361,7 @@ constinit forwarded_variable writing_variables[] = {
     {"write-region-annotations-so-far", annotations_so_far},
     // This has no effect. It is here for programs that set it.
     {"vms-stmlf-recfm", vms_stmlf_recfm},
-    // The formats of auto-save files, in place of those of the buffer; t means the same.
+    // The formats of auto-save files. t means those of the buffer.
     {"auto-save-file-format", auto_save_file_format},
 };
 

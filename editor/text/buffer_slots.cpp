@@ -171,7 +171,7 @@ constinit forwarded_variable buffer_slot_variables[] = {
     {"buffer-undo-list", in_buffer, &slots.undo_list},
     // The formats in which the visited file is saved.
     {"buffer-file-format", in_buffer, &slots.file_format},
-    // The position of point before scrolling began, or nil.
+    // Programs can keep the position of point before scrolling here. Each change of the text sets it to nil.
     {"point-before-scroll", in_buffer, &slots.point_before_scroll},
     // The visited file's name without symbolic links, or nil.
     {"buffer-file-truename", in_buffer, &slots.file_truename},

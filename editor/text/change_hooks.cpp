@@ -72,8 +72,7 @@ static Lisp_Object barf_if_buffer_read_only(Lisp_Object buffer, Lisp_Object star
 
 // ---- Hooks
 
-// The car of such a cons receives the first error in a hook, and the change continues. Nil: errors end the
-// change.
+// Nil, or a cons whose car is set to the first error in a hook. With nil, the error ends the change.
 static Lisp_Object before_error_keeper, after_error_keeper;
 
 static Lisp_Object restore_error_keepers(Lisp_Object saved)

@@ -76,13 +76,12 @@ public:
         return b.first + low;
     }
 
-    // The index of E, which must be in the list: from I on, or before I.
+    // Both return the index of E. It must be I or greater for the first one, and less than I for the second.
     int index_from(int i, const extent* e) const;
     int index_before(int i, const extent* e) const;
 
-    // The index after the block that contains I; and the largest end of the extents in that block.
-    int end_of_block(int i) const;
-    int last_end_in_block(int i) const;
+    int end_of_block(int i) const;      // the index after the block that contains I
+    int last_end_in_block(int i) const; // the largest end of an extent in that block
 
     void make_room(); // so that the next insertion needs no memory
     void insert(int i, extent* e);

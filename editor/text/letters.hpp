@@ -35,7 +35,7 @@ bool shows_letters(const buffer* b);
 // The number of bytes of the first letter of TEXT, which is not empty.
 size_t size_of_first_letter(std::string_view text);
 
-// The start and the end of the letter that contains POSITION; at the end of the text, both return that.
+// The start and the end of the letter that contains POSITION, or the end of the text if POSITION is there.
 // Combining marks belong to the letter, unless MARKS_COUNT.
 int letter_beginning(const buffer* b, int position, bool marks_count = false);
 int letter_end(const buffer* b, int position);
@@ -87,7 +87,7 @@ template <class Bytes> character character_at(int place, int end, Bytes byte_at)
             return byte;
         code = code << 6 | (next & 0x3f);
     }
-    constexpr char32_t least[] = {0, 0, 0x80, 0x800, 0x10000}; // of so many bytes
+    constexpr char32_t least[] = {0, 0, 0x80, 0x800, 0x10000}; // code that needs N bytes
     bool is_letter = code >= least[size] && code < damaged && (code < 0xd800 || code >= 0xe000);
     return is_letter ? character{size, code} : byte;
 }

@@ -148,7 +148,7 @@ static Lisp_Object point_max_marker(Lisp_Object buffer)
 
 // ---- Characters at a position
 
-// Both return -1 if there is no accessible character.
+// Returns -1 if the character is not accessible.
 static int byte_at(const buffer* b, int position)
 {
     return b->begv_char <= position && position < b->zv_char ? text_byte(b, position) : -1;

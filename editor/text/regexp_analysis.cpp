@@ -110,8 +110,8 @@ class fastmap_builder {
         return {(unsigned char)first[index], (unsigned char)last[index], ends, !ends};
     }
 
-    // Adds the possible bytes at the place of S in a character that INSTRUCTION matches. Returns whether that
-    // byte may be the last one.
+    // INSTRUCTION matches a character of one or more bytes. Adds all values that its byte number S.index can
+    // have, and returns whether the character can end there.
     bool take_character(const unsigned char* instruction, state s, unsigned char bit)
     {
         bool may_end = false, may_go_on = false;

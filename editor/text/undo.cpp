@@ -1,5 +1,3 @@
-// Undo records (undo.hpp).
-
 #include "text/undo.hpp"
 
 #include "core/allocate.hpp"
@@ -182,8 +180,8 @@ static Lisp_Object copy_records(Lisp_Object records)
 
 static void note_change_by_program(buffer* b, const change_by_program& change)
 {
-    // The first pending record refers to the present text. In undo_list, newer records precede the same
-    // one, and it refers to the text before those. So each list needs its own records.
+    // The pending records continue an undo: the first of them refers to the present text. In undo_list, newer
+    // records precede the same one, so it refers to an older text. Their positions differ, so copy the records.
     if (undo_buffer == to_lisp(b)) {
         if (pending_records != nil && ends_with(b->undo_list, pending_records))
             pending_records = copy_records(pending_records);

@@ -22,7 +22,7 @@ Lisp_Object make_popup_data(int id); // protects the callbacks of that menu
 // Protect the callbacks of a menu or dialog from garbage collection while it is open.
 void protect_popup_callbacks(int id);
 void unprotect_popup_callbacks(int id);
-bool popup_id_live_p(int id); // true: it is closed already
+bool popup_id_live_p(int id); // despite its name, true if it is closed
 void close_popups_of_frame(const frame* f);
 bool separator_label_p(const char* text);
 std::string separator_style_of(const char* text); // empty: the default style
