@@ -164,13 +164,6 @@ After su or sudo, HOME may be another user's, who could not use private files of
   (unless (or executing-kbd-macro (noninteractive)) ; the bell would end a macro
     (ding)))
 
-(defun ask-while-typing (ask)
-  "Call the function ASK, which asks whether the text may change, and return its value.
-A key may have sent only the first byte of its letter yet. The other bytes are no answer, and are read after it."
-  (let* ((letter-rest (rest-of-typed-letter)) (agreed (funcall ask)))
-    (if agreed (setq unread-command-events (append letter-rest unread-command-events)))
-    agreed))
-
 (defvar saving-file nil
   "Non-nil while a buffer is written to its file: `agreed' if the user wants to overwrite the changes of others.")
 
@@ -181,15 +174,12 @@ Return t to take over the lock, nil to go on without it; leaving the text alone 
                           (or owner "Somebody") (file-name-nondirectory file)))
         (answer (cond (saving-file "proceed") ; that was asked before the first change
                       ((noninteractive) "quit"))))
-    (or (ask-while-typing
-         (lambda ()
-           ;; A single letter could be a part of the text that is being typed.
-           (while (not (member answer '("steal" "proceed" "quit")))
-             (ring-for-question)
-             (setq answer (downcase (read-string question))
-                   question "Please answer steal, proceed or quit: "))
-           (not (string= answer "quit"))))
-        (signal 'file-locked (list "File is locked" file owner)))
+    ;; A single letter could be a part of the text that is being typed.
+    (while (not (member answer '("steal" "proceed" "quit")))
+      (ring-for-question)
+      (setq answer (downcase (read-string question))
+            question "Please answer steal, proceed or quit: "))
+    (if (string= answer "quit") (signal 'file-locked (list "File is locked" file owner)))
     (string= answer "steal")))
 
 (defun ask-user-about-supersession-threat (file)
@@ -199,8 +189,6 @@ If the answer is no, that is an error."
               (not (visited-file-changed-p))
               (and (not (noninteractive))
                    (progn (ring-for-question) t)
-                   (ask-while-typing
-                    (lambda ()
-                      (yes-or-no-p (format "%s has changed since it was read; really change the text? "
-                                           (file-name-nondirectory file)))))))
+                   (yes-or-no-p (format "%s has changed since it was read; really change the text? "
+                                        (file-name-nondirectory file)))))
     (signal 'file-supersession (list "File changed on disk" file))))

@@ -58,7 +58,8 @@ With a prefix argument, kill them."
 (defun typed-letter (first)
   "Return the letter that begins with the character FIRST, as a string. Read its further characters."
   (let ((letter (char-to-string first)) event longer)
-    (while (and (null event) (unfinished-letter-p letter))
+    (while (and (null event) (unfinished-letter-p letter)
+                (or executing-kbd-macro (input-pending-p))) ; in other encodings, a letter is one byte
       (setq event (save-excursion (next-event-typed-here))
             longer (concat letter (char-to-string (or (event-to-character event nil t) 0))))
       (if (or (unfinished-letter-p longer) (= (letter-end 0 longer) (length longer)))
@@ -66,15 +67,6 @@ With a prefix argument, kill them."
                 event nil)))
     (if event (setq unread-command-events (cons event unread-command-events)))
     letter))
-
-(defun rest-of-typed-letter ()
-  "Read and return the events for the rest of the letter whose first character is being inserted, as a list."
-  (let ((letter (if (eq this-command 'self-insert-command) (char-to-string last-command-char) "")) events)
-    (while (and (unfinished-letter-p letter)
-                (or executing-kbd-macro (input-pending-p))) ; in other encodings, a letter is one byte
-      (push (next-event-typed-here) events)
-      (setq letter (concat letter (char-to-string (or (event-to-character (car events) nil t) 0)))))
-    (nreverse events)))
 
 (defun letter-of-last-key (keys)
   "Return the letter that begins with the last of KEYS, as a string, or nil if it is no character.

@@ -160,7 +160,7 @@ static Lisp_Object self_insert_command(Lisp_Object count)
 {
     check_integer(count);
     unsigned char c = character_byte(typed_character());
-    std::string letter = count == box_int(1) ? std::string(1, char(c)) : whole_letter(c);
+    std::string letter = whole_letter(c);
     for (int left = unbox_int(count); left > 0; --left)
         for (char byte : letter) {
             quit_check();
