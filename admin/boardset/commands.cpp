@@ -198,7 +198,7 @@ static const command commands[] = {
     {"showalltopologies showtopologies", 1, words, 1, 1, 20, nullptr,
      [](arguments words) { return ShowAllTopologies(words[0]); }, nullptr,
      "showalltopologies has LAN/WAN argument",
-     "showalltopologies LAN|WAN - show the topologies that boards can be installed for"},
+     "showalltopologies LAN|WAN - show the topologies of installable boards"},
     {"showtopo", 1, words, 1, 1, 21, nullptr, [](arguments words) { return ShowTopo(words[0]); },
      nullptr, "showtopo has a topo argument",
      "showtopo topology - show the boards that can be installed for a topology"},
@@ -206,9 +206,9 @@ static const command commands[] = {
      [](arguments words) { return bcfghasverify(words[0]); }, "The bcfghasverify routine failed",
      "the bcfghasverify routine has a bcfgindex parameter",
      "bcfghasverify indexnumber - show whether a driver has a verify routine\n"
-     "This program, /etc/conf/verify.d/DRIVER_NAME, looks for the driver's ISA boards. Its\n"
-     "arguments are the parameters of a resmgr key as NAME=value. It prints what it finds in\n"
-     "the same form, and exits with 0 if it has found a board."},
+     "This program, /etc/conf/verify.d/DRIVER_NAME, looks for the driver's ISA\n"
+     "boards. Its arguments are the parameters of a resmgr key as NAME=value. It\n"
+     "prints what it finds in the same form, and exits with 0 if it finds a board."},
     {"isaautodetect ISAautodetect", 0, words, 1, any_number, 24,
      "the isaautodetect command has failed", isaautodetect, "isaautodetect failed",
      "ISAautodetect has at least 2 args",
@@ -234,7 +234,8 @@ static const command commands[] = {
      "idinstall bcfgindex 0 failover lanwan NAME=value... - install a board\n"
      "  failover  0 or 1\n  lanwan    1 for LAN, 2 for WAN\n"
      "  ISA boards:    IRQ= DMAC= IOADDR= MEMADDR= for each that the bcfg file has,\n"
-     "                 OLDIRQ= OLDDMAC= OLDIOADDR= OLDMEMADDR= for the current values in firmware\n"
+     "                 OLDIRQ= OLDDMAC= OLDIOADDR= OLDMEMADDR= for the current\n"
+     "                 values in firmware\n"
      "  other boards:  KEY= for the board's resmgr key\n"
      "  custom parameter N:  N=value N_=choice"},
     {"idmodify", 0, words, 1, any_number, 38, nullptr, idmodify, nullptr,
