@@ -3,7 +3,7 @@
 # Locks build/ until release_build or the end. Waits while another run has the lock.
 lock_build() {
     mkdir -p build && touch build/lock || {
-        echo "build/ has to be yours: if another user has made it, remove it" >&2
+        echo "You cannot write to build/: use your own copy of the tree" >&2
         exit 1
     }
     trap release_build EXIT
@@ -38,12 +38,12 @@ install_packages() {
         as_root=
         if [ "$(id -u)" -ne 0 ]; then
             command -v sudo >/dev/null || {
-                echo "Run this once as root, or install sudo" >&2
+                echo "Run this once as root, or install sudo. Missing packages:$missing" >&2
                 exit 1
             }
             as_root=sudo
         fi
-        echo "Fetching $(echo "$missing" | wc -w) Debian packages, up to 920 MB; the first time takes minutes ..." >&2
+        echo "Installing $(echo "$missing" | wc -w) Debian packages, up to 1 GB; the first time takes minutes ..." >&2
         {
             $as_root apt-get update &&
                 $as_root env DEBIAN_FRONTEND=noninteractive \
