@@ -19,7 +19,7 @@ struct position {
 };
 
 int GOx1 = 1;    // the argument being scanned
-int GOx2 = 1;    // and the character in it
+int GOx2 = 1;    // the next character in it
 position GObk;   // start of the last value, so that it can be scanned again
 const char* GOv; // the value of the last option, or null
 

@@ -76,7 +76,7 @@ struct lproc {
 
 inline std::vector<lproc> Lproc;
 inline lproc* Lp; // the process being read or printed
-inline lfile* Lf; // and its file
+inline lfile* Lf; // the file of that process being read or printed
 
 // Facts about the kernel, set by initialize().
 inline int CloneMaj;

@@ -22,7 +22,7 @@ struct command_builder : lcrecord_head {
 
 Lisp_Object new_command_builder(Lisp_Object console);
 void reset_command_builder(console* c, bool clear_echo_area);
-void forget_key_sequence(command_builder* builder); // and free its events
+void forget_key_sequence(command_builder* builder); // also frees its events
 // Moves the events of the sequence into a vector.
 Lisp_Object take_key_sequence(command_builder* builder);
 

@@ -44,7 +44,7 @@ Lisp_Object find_or_make_console(Lisp_Object name, Lisp_Object type, Lisp_Object
 void remove_console(console* c, bool force, bool skip_only_frame_check, bool from_io_error);
 Lisp_Object console_io_error_delete(Lisp_Object console);
 console* resolve_console_arg(Lisp_Object object);   // nil: the selected one; frames and devices too
-void set_selected_console_raw(Lisp_Object console); // or nil
+void set_selected_console_raw(Lisp_Object console); // CONSOLE may be nil
 void set_console_last_nonminibuf_frame(console* c, Lisp_Object frame);
 Lisp_Object cdfw_console(Lisp_Object object); // of a console, device, frame or window; else nil
 Lisp_Object select_console(Lisp_Object console);

@@ -81,7 +81,8 @@ extern struct input_descriptor_masks {
 
 void empty_signal_event_pipe();
 int signal_event_pipe_read_end();
-int fd_masks_add_console(console* c); // these return the descriptor
+// These four return the descriptor.
+int fd_masks_add_console(console* c);
 int fd_masks_remove_console(console* c);
 int fd_masks_add_process(process* p);
 int fd_masks_remove_process(process* p);

@@ -75,7 +75,7 @@ void collect_garbage();
 // Collects even while collections are forbidden, if 50 MB were allocated since the last one or memory runs
 // out.
 void collect_if_urgent();
-Lisp_Object garbage_collect(); // and return the storage statistics
+Lisp_Object garbage_collect(); // returns the storage statistics
 void mark_lisp_value(Lisp_Object x);
 void mark_list_conses_only(Lisp_Object list);
 bool object_is_marked(Lisp_Object x); // also used by weak structures

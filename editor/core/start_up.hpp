@@ -18,7 +18,8 @@ extern bool display_arg_given;
     __attribute__((format(printf, 1, 2)));
 void print_to_stderr(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void print_to_stdout(const char* format, ...) __attribute__((format(printf, 1, 2)));
-bool is_undumped(); // and not restarted: only then are all Lisp objects in the program's data
+// Whether the program is undumped and was not restarted. Only then are all Lisp objects in its data.
+bool is_undumped();
 Lisp_Object kill_quill(Lisp_Object status);
 void prepare_for_exit(int signal_number, Lisp_Object message, bool has_saved = false);
 void fatal_signal_handler(int signal_number);  // ends the program at once

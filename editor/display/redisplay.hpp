@@ -20,7 +20,7 @@ void redisplay_pass();
 // These two return true when they stopped because of pending input.
 bool refresh_device_display(device* d);
 bool refresh_frame_display(frame* f, bool check_preemption);
-void refresh_window_display(window* w, bool skip_selected); // and its child windows
+void refresh_window_display(window* w, bool skip_selected); // also its child windows
 void refresh_minibuffer_display(frame* f);
 
 extern int redisplay_no_preempt_depth; // above 0: pending input does not stop redisplay

@@ -86,7 +86,7 @@ inline bool is_window(Lisp_Object x)
     return is<window>(x);
 }
 window* resolve_window_or_selected(Lisp_Object window); // nil: the selected one; must be live
-window* window_argument(Lisp_Object window);            // the same, but may be deleted
+window* window_argument(Lisp_Object window);            // nil: the selected one; may be deleted
 Lisp_Object selected_window(Lisp_Object device);        // nil: of the selected device
 Lisp_Object selected_window_or_nil();
 bool is_selected_window(window* w); // of the selected frame
@@ -104,12 +104,12 @@ void free_window_caches(window* w);
 void release_window_buffer(window* w);     // call before the window shows another buffer
 int point_of(window* w);                   // for the selected window: point of its buffer
 int window_point_position(window* w);      // from its marker, limited to the accessible region
-void mark_window_tree_deleted(window* w);  // also its later siblings, and all descendants
+void mark_window_tree_deleted(window* w);  // with its later siblings and all descendants
 void forget_deleted_last_window(frame* f); // toolbars and menus need a live one
 void window_cached_spec_changed(Lisp_Object specifier, window* w, Lisp_Object old_value);
 void window_modeline_spec_changed(Lisp_Object specifier, window* w, Lisp_Object old_value);
 void reset_window_ticks(window* w);           // makes redisplay treat all its text as new
-void mark_window_for_regeneration(window* w); // and its frame as changed
+void mark_window_for_regeneration(window* w); // also marks its frame as changed
 
 // Call FUNCTION for the leaves of FIRST and its later siblings, until a result is not 0. Return it.
 int map_window_siblings(Lisp_Object first, int (*function)(window* w, void* data), void* data);
@@ -154,7 +154,7 @@ bool window_touches_bottom_edge(window* w);
 bool window_touches_left_edge(window* w);
 bool window_touches_right_edge(window* w);
 bool window_truncates_lines(window* w);
-bool window_has_right_divider_p(window* w); // or a left one, if scrollbars are on the left
+bool window_has_right_divider_p(window* w); // at the left side if scrollbars are there
 int window_vscrollbar_pixel_width(window* w);
 int window_edge_specifier_width(window* w); // height of the horizontal scrollbar
 int window_hscrollbar_offset(window* w);
@@ -194,7 +194,7 @@ Lisp_Object move_to_window_line(Lisp_Object line, Lisp_Object window);
 
 Lisp_Object current_window_configuration(Lisp_Object frame);
 Lisp_Object set_window_configuration(Lisp_Object configuration);
-Lisp_Object restore_configuration_unwind(Lisp_Object configuration); // and frees it
+Lisp_Object restore_configuration_unwind(Lisp_Object configuration); // also frees CONFIGURATION
 
 // ---- Traversal (window_walk.cpp)
 

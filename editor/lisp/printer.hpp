@@ -42,7 +42,7 @@ Lisp_Object call_with_output_to_temp_buffer(const char* buffer_name,
                                             Lisp_Object (*function)(Lisp_Object),
                                             Lisp_Object argument, Lisp_Object display_argument);
 
-void prepare_temp_output_buffer(const char* name); // and binds `standard-output' to it
+void prepare_temp_output_buffer(const char* name); // also binds `standard-output' to it
 
 void debug_print_object(Lisp_Object object);
 void debug_print_backtrace();

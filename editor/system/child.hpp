@@ -18,7 +18,7 @@ struct child_program {
 
 // ARGUMENTS must be strings. The program will work in the current buffer's directory if that exists.
 child_program prepare_child(Lisp_Object program, int count, const Lisp_Object* arguments);
-pid_t start_child(const child_program& program); // or a file error
+pid_t start_child(const child_program& program); // signals a file error on failure
 
 // The environment in the form of `process-environment'. PWD is set to DIRECTORY unless that is empty.
 std::vector<std::string> child_environment(const std::string& directory);

@@ -34,7 +34,7 @@ struct file_read {
     bool visit, replace;
     Lisp_Object start, end; // of the part wanted, or nil
     struct stat status = {};
-    bool found = true;   // and could be opened
+    bool found = true;   // false: it could not be opened
     int reason = ENOENT; // an errno value; handlers do not give one
     bool regular = true;
     int inserted = 0;

@@ -43,7 +43,7 @@ struct buffer : lcrecord_head, buffer_slots {
     int32_t extent_change_count;
     int32_t local_flags;        // masks of the slots that have a local value
     int32_t unchanged_at_start; // characters unchanged since the last redisplay; -1: all
-    int32_t unchanged_at_end;   // the same; undefined if all are unchanged
+    int32_t unchanged_at_end;   // characters unchanged at the end; undefined if all are
     low_ptr<marker> marker_chain;
     int32_t advancing_markers; // the number of markers with the insertion type t
     Lisp_Object extent_info;
@@ -87,7 +87,7 @@ void make_buffer_current(buffer* b);
 Lisp_Object lookup_buffer(Lisp_Object object, bool error);
 buffer* buffer_from_arg(Lisp_Object object, bool accept_name); // nil: the current one
 void reset_buffer_local_slots(buffer* b, bool all);   // ALL false: except the permanent ones
-void fill_buffer_slots(buffer* b, Lisp_Object value); // and clears the other fields
+void fill_buffer_slots(buffer* b, Lisp_Object value); // also clears the other fields
 
 Lisp_Object current_buffer();
 Lisp_Object set_buffer(Lisp_Object object);

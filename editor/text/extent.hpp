@@ -90,5 +90,5 @@ Lisp_Object extent_property_list(extent* e);
 Lisp_Object store_extent_property(extent* e, Lisp_Object property, Lisp_Object value);
 // Converts VALUE to the form that extent_property_value returns, for comparisons.
 Lisp_Object property_filter_value(Lisp_Object property, Lisp_Object value);
-void detach_extent_recording(extent* e); // and records it for undo
+void detach_extent_recording(extent* e); // detaches E, and records this for undo
 void destroy_extent(extent* e);

@@ -15,7 +15,7 @@ struct compiled_pattern {
     int32_t allocated;
     int32_t used;
     int32_t group_count;
-    bool first_match_only; // else the longest match
+    bool first_match_only; // false: the longest match
     bool ignores_case;
     bool whole_letters; // each letter outside ASCII is one character; else text is bytes
     bool has_backrefs;

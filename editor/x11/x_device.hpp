@@ -55,8 +55,9 @@ public:
     x_error_capture(const x_error_capture&) = delete;
     x_error_capture& operator=(const x_error_capture&) = delete;
 
-    bool failed();                                              // ends the capture
-    void signal_failure(const char* message, Lisp_Object data); // the same, if it failed
+    bool failed(); // ends the capture
+    // Ends the capture. Signals an error if a request has failed.
+    void signal_failure(const char* message, Lisp_Object data);
 };
 
 int x_protocol_error_handler(Display* display, XErrorEvent* error);

@@ -15,7 +15,7 @@ template <class Predicate> frame* find_x_frame(const device* d, Predicate matche
 }
 // These return null when the window or widget belongs to no frame on the device.
 frame* x_frame_of_window(const device* d, Window window);     // WINDOW: where text is drawn
-frame* x_frame_of_any_window(const device* d, Window window); // or any other window of the frame
+frame* x_frame_of_any_window(const device* d, Window window); // WINDOW: any window of the frame
 frame* x_frame_of_widget(const device* d, Widget widget);     // WIDGET or a parent is in it
 
 // For the frame widget.

@@ -27,9 +27,9 @@ class x_string {
     styled_letters* others = nullptr; // null until it is needed
     int pixel_width = 0;
     int gap = 0;                   // pixels since the last character
-    Dynarr<char> characters;       // that FONT has
+    Dynarr<char> characters;       // the characters that FONT has
     Dynarr<XTextItem> pieces;      // runs of characters, with the gaps before them
-    Dynarr<placed_letter> letters; // that FONT lacks
+    Dynarr<placed_letter> letters; // the letters that FONT lacks
 
     styled_letters& other_letters();
     int width_of(std::string_view letter, int columns);

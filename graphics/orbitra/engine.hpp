@@ -19,7 +19,7 @@ inline int perind; // how many points are stored
 inline memory<int> histarray = {nullptr, std::free};
 inline int maxhist = 0, minhist = INT_MAX;
 
-// Allocates both for the current sizes, or ends the program.
+// Allocates `stored` and, for a histogram, `histarray` in the current sizes, or ends the program.
 void setupmem();
 void HistoMem();
 void FreeHist();

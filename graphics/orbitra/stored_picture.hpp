@@ -7,7 +7,7 @@ void replay();  // in the stored colours
 void restart(); // computes it again
 void jumpwin(); // shows it in cleared windows, and continues an unfinished one
 
-inline int minperiod = INT_MAX, maxperiod = 0; // that recalc found
+inline int minperiod = INT_MAX, maxperiod = 0; // the range of periods that recalc found
 
 // New colours for the stored points.
 void recalc();        // spread over the periods or exponents in the picture

@@ -40,7 +40,7 @@ plot_window* find_window(Window id); // null: not one of ours
 void raise(plot_window& window);
 void hide(plot_window& window);
 bool others_up(const plot_window& window);
-void set_shown(plot_window& window, bool up); // and its setting
+void set_shown(plot_window& window, bool up); // also changes its setting
 void hold_main(plot_window& window);          // makes it the main window
 
 // Shows and clears the windows that the settings request, at least one.

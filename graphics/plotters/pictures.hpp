@@ -7,7 +7,7 @@
 
 class picture {
 public:
-    Window window = None; // that shows it
+    Window window = None; // shows the picture
     int width = 0, height = 0;
     Pixmap copy = None;    // looks like the window
     Pixmap numbers = None; // has the colour numbers, if the copy does not

@@ -3,7 +3,7 @@
 #pragma once
 
 bool store_to_file();
-void restor_params();  // all settings; the file stays open
-void restor_picture(); // and its pixels
+void restor_params();  // opens the state file and reads the settings
+void restor_picture(); // reads the pixels and closes the file
 
 bool save_to_file();

@@ -34,8 +34,8 @@ inline int has_map_sequence = 0, map_sequence[longest_map_sequence] = {},
 // Which parameter each step takes: 0 is a, 1 is b.
 constexpr int longest_pattern = 64;
 inline int has_pattern = 0, pattern[longest_pattern], pattern_length = longest_pattern;
-inline int Rflag = 0; // the pattern is random; each entry is b with this probability:
-inline double prob = 0.5;
+inline int Rflag = 0;     // the pattern is random
+inline double prob = 0.5; // the probability of b in a random pattern
 
 std::string digits(const int* entries, int count); // of a pattern, as users write it
 

@@ -17,8 +17,8 @@ enum operatorT : uint8_t {
     O_symbol,     // X_add_symbol + X_add_number
     O_symbol_rva, // the same, relative to the start of the image
     O_register,   // register number X_add_number
-    O_big,        // X_add_number > 0: that many littlenums of generic_bignum; else a floating
-                  // number whose kind is the letter -X_add_number
+    O_big,        // X_add_number > 0: an integer of that many littlenums, in generic_bignum;
+                  // else a floating-point number whose type is the letter -X_add_number
     // Operators on X_add_symbol, the binary ones also on X_op_symbol; X_add_number is added.
     O_uminus,
     O_bit_not,

@@ -21,7 +21,7 @@ segment_info_type* seg_info(segT segment);
 void subseg_change(segT segment, int subsegment); // only sets now_seg and now_subseg
 void subseg_set(segT segment, int subsegment);
 segT subseg_get(const char* name);                 // finds or makes the section
-segT subseg_new(const char* name, int subsegment); // the same, and makes it current
+segT subseg_new(const char* name, int subsegment); // also makes the subsegment current
 symbolS* section_symbol(segT segment);
 void subsegs_print_statistics(FILE* stream);
 

@@ -23,9 +23,9 @@ enum node_class {
 struct etree_type {
     int node_code = 0; // a token
     enum node_class node_class = etree_value;
-    etree_type* cond = nullptr; // of ?:
+    etree_type* cond = nullptr; // the condition of ?:
     etree_type* lhs = nullptr;
-    etree_type* rhs = nullptr;  // or the only operand, or the assigned value
+    etree_type* rhs = nullptr;  // the right operand, the only one, or the assigned value
     const char* name = nullptr; // the name, or the assigned symbol; may be null
     addressT value = 0;         // the number, or the offset in SECTION
     asection* section = nullptr;

@@ -27,7 +27,7 @@ constexpr int sb_classes = 30;
 extern int string_count[sb_classes]; // blocks ever made in each class
 
 void sb_build(sb& string, int size_class); // an empty string with a block of that class
-void sb_new(sb& string);                   // the same with a block of 32 bytes
+void sb_new(sb& string);                   // an empty string with a block of 32 bytes
 void sb_kill(sb& string);                  // frees the block; build the string again before use
 void sb_reset(sb& string);                 // empties it, the block stays
 
