@@ -42,11 +42,11 @@ static constexpr size_t longest_text = sizeof version_note::version_text - 1;
 
 // --- The object ---
 
-// An operation on an object: its name, the object's name, and the reason bits of its errors.
+// What an object is opened for, as messages show it.
 struct purpose {
     const char* name;
-    std::string object;
-    unsigned reasons;
+    std::string object; // its file name
+    unsigned reasons;   // reason bits of errors
     bool is_writing;
 };
 

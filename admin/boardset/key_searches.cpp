@@ -111,7 +111,7 @@ static bool read_wanted_range(const std::string& value, range& wanted)
     return !problem;
 }
 
-// Returns 1 if the stored range overlaps the wanted one, 0 if not, -1 if it is not a range.
+// Returns 1 if the stored range overlaps the wanted one, 0 if not, -1 if it can't be read.
 static int overlaps(const range& wanted, const std::string& stored, const char* parameter, int key)
 {
     range taken;

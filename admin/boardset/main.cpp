@@ -38,7 +38,7 @@ static void report_pending_errors()
     _exit(1);
 }
 
-// A front end gets only one plain list for each command.
+// A front end reads one list for each command. So turn off prompts, paging and additional output.
 static void set_tcl_mode()
 {
     aflag = cflag = candomore = hflag = iflag = moremode = qflag = fflag = 0;

@@ -196,12 +196,12 @@ int resput(const std::string& key, const std::string& assignments)
     return 0;
 }
 
-// Values never contain this character, so they are not split.
-static constexpr char no_delimiter = '\1';
+// Texts never contain this character, so they stay whole. as_bounds() splits a range with it.
+static constexpr char rare_delimiter = '\1';
 
 int put_value(int key, const std::string& parameter, const std::string& value)
 {
-    return write_with_backup(key, parameter, value, no_delimiter);
+    return write_with_backup(key, parameter, value, rare_delimiter);
 }
 
 int put_text(int key, const std::string& parameter, const std::string& value)
@@ -211,13 +211,13 @@ int put_text(int key, const std::string& parameter, const std::string& value)
 
 std::string as_bounds(std::string range)
 {
-    std::replace(range.begin(), range.end(), '-', no_delimiter);
+    std::replace(range.begin(), range.end(), '-', rare_delimiter);
     return range;
 }
 
 int put_without_backup(int key, const std::string& parameter, const std::string& value)
 {
-    return RMputvals_d(key, parameter, value, no_delimiter);
+    return RMputvals_d(key, parameter, value, rare_delimiter);
 }
 
 int ItypeSet(int key)

@@ -3,7 +3,7 @@
 
 #include <libintl.h>
 
-// The program's name as invoked; set once at the start.
+// The program's name as invoked.
 extern const char* program_name;
 
 // Writes "program: message" and, unless error_number is 0, the system's text for it. Exits with

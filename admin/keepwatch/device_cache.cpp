@@ -56,7 +56,8 @@ void crc(std::string_view bytes, std::uint16_t& value)
         value = value >> 8 ^ table[(value ^ byte) & 0xff];
 }
 
-// The environment is trusted only from ordinary users without set-ID rights.
+// Ignores paths from the environment as root and with root's rights, and with another group's rights
+// if the file will be written.
 bool accepts_environment(cache_use use)
 {
     return !Setuidroot && Myuid != 0 && (use == cache_for_reading || !Setgid);

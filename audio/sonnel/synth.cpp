@@ -1,9 +1,10 @@
-// d is the DCT-II of the 32 inputs. A sample time adds 64 values to the filter:
-//     cos((16 + i)(2k + 1) pi / 64) summed over the inputs k
-//     = d[16 + i], 0, -d[48 - i] or -d[i - 48],
-// so one fast transform replaces the matrix. The output is a windowed sum over the last sixteen
-// sample times: those of even age add their first 32 values, those of odd age the others. Outputs j
-// and 32 - j use the same two values of d.
+// At each sample time, the filter gets 64 values from the 32 inputs x[k]:
+//     v[i] = sum over k of cos((16 + i)(2k + 1) pi / 64) x[k]
+// The fast transform d (DCT-II) of the inputs contains all of them: v[i] is d[16 + i] for i < 16, 0
+// for i = 16, -d[48 - i] for i up to 48, and -d[i - 48] above.
+//
+// Output j is a windowed sum over the last 16 sample times: v[j] of those with an even age, and
+// v[32 + j] of the others. Outputs j and 32 - j use the same two values of d.
 
 #include "synth.hpp"
 

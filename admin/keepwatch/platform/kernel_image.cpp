@@ -426,7 +426,7 @@ int type_of(const struct statx& status)
     }
 }
 
-// For devices and named pipes, the vnode refers to a copy of itself that has the file's inode.
+// The data of a character device or named pipe refers to a second vnode, which has the inode.
 void image_builder::add_real_vnode(kernel::vnode& file, std::uint64_t number)
 {
     if (file.type == kernel::VCHR)
