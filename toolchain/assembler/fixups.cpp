@@ -120,8 +120,8 @@ void adjust_reloc_syms(segT segment)
         if (symbol->sy_mri_common)
             continue;
         if (S_GET_SEGMENT(symbol) == absolute_section) {
-            // An absolute value needs a relocation only if the fixup is pc-relative. The relocation
-            // cannot name an expression.
+            // An absolute value needs a relocation only if the fixup is pc-relative. For an expression,
+            // which has no name, the relocation refers to the absolute section.
             const char* file;
             unsigned line;
             if (fixup->fx_pcrel && expr_symbol_where(symbol, &file, &line)) {

@@ -37,7 +37,7 @@ struct fragS {
     char* fr_opcode; // first byte of a jump, or where a .word jump table is written
     list_info_struct* line;
     relax_stateT fr_type;
-    bool fr_targ;      // for the target: in 16-bit code
+    bool fr_targ;      // the padding is for 16-bit code
     unsigned fr_order; // index in its section, set when the chains are joined
     unsigned fr_subtype;
     // All distances between fragments of the same run are known. The offset is that of the first

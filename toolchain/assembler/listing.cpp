@@ -18,7 +18,7 @@ struct file_info_struct;
 
 struct open_source {
     FILE* file;
-    const file_info_struct* reader = nullptr; // the one whose position the file is at
+    const file_info_struct* reader = nullptr; // the one that has read from the file last
 };
 
 // One reading of a source file. A file that is included twice is also listed twice.

@@ -87,7 +87,7 @@ struct folding {
     etree_value_type assign(etree_type* tree) const;
     void move_dot(const etree_type* tree) const;
 
-    // An address as a value relative to the current section.
+    // An address as a value relative to the current section or to section_before_dot.
     etree_value_type relative(addressT address) const
     {
         output_section_statement* base = current;
@@ -241,7 +241,6 @@ static bfd_link_hash_entry* find_symbol(const char* name)
     return bfd_wrapped_link_hash_lookup(state.output_bfd, &link_info, name, false, false, true);
 }
 
-// The value of a symbol, if it is defined.
 etree_value_type folding::symbol(const char* name) const
 {
     bfd_link_hash_entry* h = find_symbol(name);

@@ -57,7 +57,7 @@ static void combine(exp_t& left, char operation, const exp_t& right)
     left.value = int32_t(value);
 }
 
-// Reads a decimal number, or a hexadecimal one after 0x, which change_base() does not convert.
+// Reads a decimal number, or a hexadecimal one after 0x.
 static int parse_number(int index, const sb& line, int& value)
 {
     int base = 10;

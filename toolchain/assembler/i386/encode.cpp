@@ -15,12 +15,11 @@ bool add_prefix(uint8_t byte)
     return true;
 }
 
-// Whether the operand-size prefix has an effect on the instruction.
-static bool has_operand_size()
+static bool may_need_size_prefix()
 {
     uint32_t modifier = insn.tm->opcode_modifier;
     if (modifier & (om_jump | om_jump_byte | om_jump_dword | om_jump_intersegment))
-        return false; // their output functions add it
+        return false; // the functions that write jumps add it
     constexpr uint32_t x87 = 0xd8;
     constexpr uint32_t x87_mask = 0xf8;
     if (((insn.types[0] | insn.types[1]) & ot_mmx) || (insn.base_opcode & x87_mask) == x87 ||
@@ -54,7 +53,7 @@ static bool add_size_prefix()
         insn.base_opcode |= 1;
     if ((insn.suffix == 'w') == flag_16bit_code)
         return true;
-    if (has_operand_size() && !add_prefix(DATA_PREFIX)) {
+    if (may_need_size_prefix() && !add_prefix(DATA_PREFIX)) {
         koda_bad("%d prefixes given and 'w' opcode suffix gives too many prefixes", MAX_PREFIXES);
         return false;
     }

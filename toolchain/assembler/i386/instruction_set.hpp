@@ -50,7 +50,7 @@ enum opcode_modifier : uint32_t {
     om_w = 0x1,                   // bit 0 of the opcode: not a byte
     om_d = 0x2,                   // bit 1 of the opcode: the operands are reversed
     om_short_form = 0x10,         // the opcode contains the register
-    om_short_form_w = 0x20,       // ... that of operand 1, and 8 for more than a byte
+    om_short_form_w = 0x20,       // ... of operand 1; bit 3: not a byte
     om_seg2_short_form = 0x40,    // ... a segment register, times 8
     om_seg3_short_form = 0x80,    // ... fs or gs
     om_jump = 0x100,              // a distance that may grow
