@@ -1,5 +1,3 @@
-// Draws the colour bar and the colour curve.
-
 #include "drawing.hpp"
 #include "engine.hpp"
 #include "stored_picture.hpp"

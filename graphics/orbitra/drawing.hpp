@@ -38,7 +38,7 @@ void flood(double low, double high);
 // ---- The colour bar and the colour curve
 
 inline int showbar = 0;   // 1: in its own window; 2: in the orbit window
-inline int cornerbar = 1; // 0: in its upper half
+inline int cornerbar = 1; // 0: in the window's upper half
 inline int nonleg = 0;    // the bar shows the curve, not each colour
 inline int updt = 0;      // show values beside it
 inline int adjcol = 0;    // the curve is shown

@@ -1,5 +1,3 @@
-// Writing picture files and colour maps.
-
 #include "files.hpp"
 
 #include "colors.hpp"

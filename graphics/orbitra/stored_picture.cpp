@@ -1,5 +1,3 @@
-// Replaying and recolouring the main picture.
-
 #include "stored_picture.hpp"
 
 #include "curves.hpp"

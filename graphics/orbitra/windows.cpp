@@ -1,5 +1,3 @@
-// Creating, showing, repainting and resizing the windows.
-
 #include "windows.hpp"
 
 #include "colors.hpp"

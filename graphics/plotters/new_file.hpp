@@ -1,4 +1,5 @@
-// A new file, which replaces the old one only when it is complete.
+// A new file, which replaces the old one only when it is complete. Devices, pipes and other users' files
+// are written in place.
 #pragma once
 
 #include <cstdio>
@@ -11,11 +12,11 @@ public:
     // nullptr if it could not be opened.
     FILE* stream() const { return file; }
 
-    // After any failure, prints the reason, keeps the old file and returns false.
+    // After any failure, prints the reason and returns false. A file that is not written in place stays.
     bool finish();
 
 private:
     const std::string name; // without symbolic links
-    std::string written;    // the temporary file; for a device or a pipe, the name itself
+    std::string written;    // the temporary file, or the name itself if it is written in place
     FILE* file;
 };

@@ -1,5 +1,3 @@
-// Writes pictures.
-
 #include "picture_file.hpp"
 
 #include "cells.hpp"

@@ -1,5 +1,3 @@
-// Draws and reads pictures.
-
 #include "pictures.hpp"
 
 #include "cells.hpp"

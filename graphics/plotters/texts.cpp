@@ -1,5 +1,3 @@
-// Measures and prints texts.
-
 #include "texts.hpp"
 
 #include "display.hpp"

@@ -1,5 +1,3 @@
-// Each key is a command.
-
 #include "keys.hpp"
 
 #include "colors.hpp"
