@@ -295,7 +295,7 @@ Time x_time_of_event(const XEvent& e)
 void x_take_time_from_toolkit(const device* d)
 {
     x_device_data* data = x_data(d);
-    data->mouse_timestamp = data->global_mouse_timestamp = XtLastTimestampProcessed(data->display);
+    data->mouse_timestamp = XtLastTimestampProcessed(data->display);
 }
 
 bool x_event_to_editor_event(XEvent* from, event* to)
@@ -312,7 +312,7 @@ bool x_event_to_editor_event(XEvent* from, event* to)
             return false;
         if (from->type == ButtonPress && xzw_menu_was_double_clicked(from->xbutton))
             return false;
-        data->mouse_timestamp = data->global_mouse_timestamp = x_time_of_event(*from);
+        data->mouse_timestamp = x_time_of_event(*from);
         x_sticky_modifier_step(from, d);
         return from->type == KeyPress ? convert_key(d, from->xkey, to)
                                       : convert_button(d, from->xbutton, to);

@@ -76,7 +76,6 @@ struct x_device_data {
     Lisp_Object owned_selections; // ((SELECTION VALUE TIME) ...)
     bool motif_lacks_clipboard;   // the editor's latest CLIPBOARD is not in Motif's clipboard
     Time mouse_timestamp;         // of the last key, button or pointer event
-    Time global_mouse_timestamp;  // of the last key or button event
     Time last_server_timestamp;   // of the last event that has one
 };
 
