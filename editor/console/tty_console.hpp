@@ -80,7 +80,7 @@ void tty_put_blanks(const console* c, int count);
 void tty_put_escape(const console* c, std::string_view text);       // moves no cursor
 void tty_emit_capability(const console* c, const char* capability); // null: nothing
 void tty_clear_line_end(const console* c);                          // if the terminal can do that
-void tty_sync_cursor(const console* c); // the terminal's with the logical one
+void tty_sync_cursor(const console* c); // moves the terminal's cursor to the logical one
 void tty_flush_output(const console* c);
 // Text from outside of redisplay. It leaves the terminal's cursor at an unknown place.
 void tty_write_foreign_text(const console* c, const char* text, int length);

@@ -29,7 +29,7 @@ static constinit struct {
 
 // ---- The record type
 
-// Returning `next' marks all symbols of a bucket in a loop.
+// The collector marks the returned object in a loop. So a long bucket does not cause deep recursion.
 static Lisp_Object symbol_mark(Lisp_Object x, mark_function mark)
 {
     const lisp_symbol& symbol = as_symbol(x);

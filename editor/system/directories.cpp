@@ -85,6 +85,5 @@ void register_symbols_directory()
 {
     define_symbol_globals(symbols);
     define_primitives(directory_primitives);
-    define_file_attributes_primitive();
     define_file_completion_primitives();
 }

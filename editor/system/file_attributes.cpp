@@ -238,10 +238,6 @@ constinit primitive attribute_primitives[] = {
     {"set-file-modes", set_file_modes},
     {"set-default-file-modes", set_default_file_modes},
     {"default-file-modes", default_file_modes},
-};
-
-// With the primitives about directories.
-constinit primitive file_attributes_primitive[] = {
     {"file-attributes", file_attributes},
 };
 
@@ -249,9 +245,4 @@ void define_file_attribute_primitives()
 {
     define_symbol_globals(symbols);
     define_primitives(attribute_primitives);
-}
-
-void define_file_attributes_primitive()
-{
-    define_primitives(file_attributes_primitive);
 }

@@ -28,7 +28,6 @@ void define_auto_save_primitives();
 void define_auto_save_variables();
 void define_environment_primitives();
 void define_file_attribute_primitives();
-void define_file_attributes_primitive();
 void define_file_completion_primitives();
 void define_file_errors();
 void define_file_name_handler_primitives();

@@ -141,7 +141,7 @@
   (setq seed (logand (+ (* seed 5129) 12345) 134217727))
   (% (/ seed 64) limit))
 
-;; With a target depth, even an unreachable one, the parser does not continue from its last state.
+;; A parse with a target depth always starts anew. The depth 5000 is never reached, so it has no other effect.
 (check "a parse that continues from the last one gives the same state as a new one" nil
        (in-code c-table "f(a, \"b\\\\\", '/')\n/* c (\n */ [d] // e\n{\n}\n"
          (let ((steps (many 4000)) wrong)
