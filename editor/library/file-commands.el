@@ -273,7 +273,7 @@ Private files in directories for temporary ones get no backup.")
   "Functions that are called when a buffer has been saved.")
 
 (defun save-buffer ()
-  "Save the current buffer in its file if it is modified, or if there is no such file."
+  "Save the current buffer in its file if it is modified, or if its file does not exist."
   (interactive)
   (cond ((null buffer-file-name)
          (call-interactively 'write-file))

@@ -189,6 +189,6 @@ If the answer is no, that is an error."
               (not (visited-file-changed-p))
               (and (not (noninteractive))
                    (progn (ring-for-question) t)
-                   (yes-or-no-p (format "%s has changed since it was read; really change the text? "
+                   (yes-or-no-p (format "%s has changed on disk; edit anyway? "
                                         (file-name-nondirectory file)))))
     (signal 'file-supersession (list "File changed on disk" file))))

@@ -460,14 +460,14 @@ class Session(SessionTest):
         # A question that interrupts typing rings the bell.
         self.write("other", "theirs")
         bells = self.terminal.screen.bells
-        self.type("é", "really change the text?")
+        self.type("é", "edit anyway?")
         self.assertEqual(self.terminal.screen.bells, bells + 1)
         self.type("no RET", "File changed on disk")  # the question is asked once for all bytes of the letter
-        self.type("é", "really change the text?")
+        self.type("é", "edit anyway?")
         self.type("yes RET", "now yesé")  # no byte of the letter went into the answer
         self.type("C-x C-s yes RET", "Wrote")
         self.write("other", "theirs, too")
-        self.type(b"\xe9", "really change the text?")  # a letter of Latin-1
+        self.type(b"\xe9", "edit anyway?")  # a letter of Latin-1
 
     def test_keys_typed_ahead_of_an_error(self):
         os.mkdir(self.path("gone"))
