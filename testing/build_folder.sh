@@ -43,7 +43,7 @@ install_packages() {
             }
             as_root=sudo
         fi
-        echo "Installing $(echo "$missing" | wc -w) Debian packages, up to 1 GB; the first time takes minutes ..." >&2
+        echo "Installing missing Debian packages, up to 1 GB; the first time takes minutes ..." >&2
         {
             $as_root apt-get update &&
                 $as_root env DEBIAN_FRONTEND=noninteractive \
