@@ -53,28 +53,19 @@ The function CHECK gets the string. It returns nil or signals an error if the di
   (let ((face (read-face-name (format "Face to be %s or not: " what))))
     (list face (y-or-n-p (format "Should face %s be %s? " face what)))))
 
-(defun for-selected-display-p (tag-set)
-  "Say whether the selected device is an X display that matches TAG-SET, a tag or a list of tags."
-  (and (eq (console-type) 'x)
-       (device-matches-specifier-tag-set-p (selected-device) (if (listp tag-set) tag-set (list tag-set)))))
-
-(defun warn-of-unknown-value (value make tag-set)
-  "Warn if the selected display matches TAG-SET and has no font or colour VALUE. The function MAKE makes one.
-Without this, the face would ignore VALUE silently."
-  (if (and (stringp value) (for-selected-display-p tag-set))
-      (funcall make value nil 'warn)))
-
-(defun warn-of-unusable-image (image tag-set)
-  "Warn if the selected display matches TAG-SET and can't show IMAGE, for example because its file is missing.
-Without this, the face or glyph would ignore IMAGE silently."
-  (if (and (or (stringp image) (and (vectorp image) (not (eq (aref image 0) 'inherit))))
-           (for-selected-display-p tag-set))
-      (make-image-instance image nil nil 'warn)))
+(defun warn-of-unusable (value make tag-set)
+  "Warn if the selected X display matches TAG-SET and lacks the colour, font or image that the string VALUE names.
+Without this, faces and glyphs would ignore VALUE silently. The function MAKE makes an instance of it."
+  (if (and (stringp value) (eq (console-type) 'x)
+           (device-matches-specifier-tag-set-p (selected-device) (if (listp tag-set) tag-set (list tag-set))))
+      (condition-case problem
+          (funcall make value)
+        (error (display-warning 'display problem)))))
 
 (defun set-face-foreground (face color &optional locale tag-set how-to-add)
   "Make COLOR the foreground colour of FACE. See `set-face-property'."
   (interactive (read-face-value "foreground colour" 'make-color-instance))
-  (warn-of-unknown-value color 'make-color-instance tag-set)
+  (warn-of-unusable color 'make-color-instance tag-set)
   (set-face-property face 'foreground color locale tag-set how-to-add))
 
 (defun face-background-instance (face &optional domain default no-fallback)
@@ -84,19 +75,19 @@ Without this, the face or glyph would ignore IMAGE silently."
 (defun set-face-background (face color &optional locale tag-set how-to-add)
   "Make COLOR the background colour of FACE. See `set-face-property'."
   (interactive (read-face-value "background colour" 'make-color-instance))
-  (warn-of-unknown-value color 'make-color-instance tag-set)
+  (warn-of-unusable color 'make-color-instance tag-set)
   (set-face-property face 'background color locale tag-set how-to-add))
 
 (defun set-face-font (face font &optional locale tag-set how-to-add)
   "Make FONT the font of FACE. See `set-face-property'."
   (interactive (read-face-value "font" 'make-font-instance))
-  (warn-of-unknown-value font 'make-font-instance tag-set)
+  (warn-of-unusable font 'make-font-instance tag-set)
   (set-face-property face 'font font locale tag-set how-to-add))
 
 (defun set-face-background-pixmap (face pixmap &optional locale tag-set how-to-add)
   "Make PIXMAP the background picture of FACE. See `set-face-property'."
   (interactive (read-face-value "background pixmap" 'make-image-instance))
-  (warn-of-unusable-image pixmap tag-set)
+  (warn-of-unusable pixmap 'make-image-instance tag-set)
   (set-face-property face 'background-pixmap pixmap locale tag-set how-to-add))
 
 (defun set-face-display-table (face display-table &optional locale tag-set how-to-add)
@@ -206,30 +197,15 @@ Without this, the face or glyph would ignore IMAGE silently."
   "Colours of X displays that depend on the background of text: ((FACE PROPERTY ON-LIGHT ON-DARK) ...).")
 
 (defun fit-faces-to-background ()
-  "Choose readable colours for faces, depending on the background of text. It may differ from frame to frame.
-Colours that the user has set stay."
+  "Choose readable colours for faces by the background of text on X displays. Colours that the user has set stay."
   (let ((device (if (fboundp 'default-x-device) (default-x-device))))
     (when device
-      (fit-faces-in device 'global)
-      (dolist (frame (frame-list))
-        (if (device-on-window-system-p (frame-device frame))
-            (fit-faces-in frame frame))))))
-
-(defun fit-faces-in (domain locale)
-  "Choose the colours for LOCALE by the background of text in DOMAIN, a device or frame."
-  (let* ((rgb (color-instance-rgb-components (face-background-instance 'default domain)))
-         (brightness (+ (* 3 (nth 0 rgb)) (* 6 (nth 1 rgb)) (nth 2 rgb))) ; weighted as the eye does; 655350 is white
-         (dark (< brightness 300000)))
-    (dolist (entry colors-by-background)
-      (let* ((face (car entry))
-             (property (nth 1 entry))
-             (color (nth (if dark 3 2) entry))
-             (elsewhere (cdr (face-property face property 'global '(x color) t)))
-             (old (cdr (face-property face property locale '(x color) t))))
-        (cond ((not (member (or old elsewhere) (nthcdr 2 entry))))
-              ((or (eq locale 'global) (not (equal color elsewhere)))
-               (set-face-property face property color locale '(x color)))
-              (old (remove-face-property face property locale '(x color) t)))))))
+      (let* ((rgb (color-instance-rgb-components (face-background-instance 'default device)))
+             (brightness (+ (* 3 (nth 0 rgb)) (* 6 (nth 1 rgb)) (nth 2 rgb))) ; weighted as the eye does; 655350 is white
+             (column (if (< brightness 300000) 3 2)))
+        (dolist (entry colors-by-background)
+          (if (member (cdr (face-property (car entry) (nth 1 entry) 'global '(x color) t)) (nthcdr 2 entry))
+              (set-face-property (car entry) (nth 1 entry) (nth column entry) nil '(x color))))))))
 
 ;; The faces for parts of modelines inherit all other properties from `modeline'.
 (dolist (face '(modeline-buffer-id modeline-mousable modeline-mousable-minor-mode))

@@ -34,7 +34,7 @@ If it is `image', `contrib-p' or `baseline', the other arguments are as for `set
 (defun set-glyph-image (glyph image &optional locale tag-set how-to-add)
   "Make GLYPH show IMAGE: a text, the name of a file with a picture, or a vector [FORMAT :KEYWORD VALUE...].
 The other arguments are as for `set-specifier'."
-  (warn-of-unusable-image image tag-set)
+  (warn-of-unusable image 'make-image-instance tag-set)
   (set-glyph-property glyph 'image image locale tag-set how-to-add))
 
 ;; ---- Strings as images

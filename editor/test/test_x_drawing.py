@@ -416,15 +416,13 @@ class ColorsAndFonts(OnDisplay):
                 self.check(f'(color-instance-rgb-components (make-color-instance "{name}"))',
                            "({} {} {})".format(*self.screen.color(name)))
 
-    def test_colours_of_faces_fit_the_background_of_each_frame(self):
+    def test_colours_of_faces_fit_the_background(self):
         self.start()
-        self.eval("""(defun shown ()
-          (mapcar (lambda (frame) (color-instance-name (face-background-instance 'zquill-region frame))) (frame-list)))""")
-        self.eval("(setq old (selected-frame) other (make-frame))")
-        for form, shown in (("(set-face-background 'default \"black\" old)", '("gray75" "gray40")'),
-                            ("(set-face-background 'default \"black\")", '("gray40" "gray40")'),
-                            ("(set-face-background 'default \"white\" old)", '("gray40" "gray75")')):
-            self.check(f"(progn {form} (shown))", shown)
+        self.eval("(set-face-background 'highlight \"red\" nil '(x color))")
+        for background, region in (("black", "gray40"), ("white", "gray75")):
+            self.check(f"""(progn (set-face-background 'default "{background}")
+                                  (mapcar (lambda (face) (color-instance-name (face-background-instance face)))
+                                          '(zquill-region highlight)))""", f'("{region}" "red")')
 
     def test_fonts(self):
         self.start("-fn", "fixed")
