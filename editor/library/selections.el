@@ -93,28 +93,10 @@ Clipboard managers take over what is offered. Their copy has lost bytes that are
                                (signal (car problem) (cdr problem)))))))
         (if (not (equal text (car-safe kill-ring))) text))))
 
-;; Motif programs ask the owner of the clipboard, or else read a copy that outlives the owner. Writing that copy can
-;; take seconds on a distant display, so it waits until the user has gone to another program.
-
-(defvar motif-clipboard-timer nil
-  "The timeout after which Motif's clipboard is filled, or nil.")
-
-(defun fill-motif-clipboard (&optional ignored)
-  "Put what was killed last into Motif's clipboard."
+(defun fill-motif-clipboard ()
+  "Put what was killed last into Motif's clipboard, where Motif programs find it after the end of the editor."
   (x-fill-motif-clipboard cut-buffer-limit))
-
-(defun user-has-left ()
-  "Fill Motif's clipboard, unless the user is back within a second."
-  (user-is-back)
-  (setq motif-clipboard-timer (add-timeout 1 'fill-motif-clipboard nil)))
-
-(defun user-is-back ()
-  "Cancel `motif-clipboard-timer': the user works here again."
-  (if motif-clipboard-timer (disable-timeout motif-clipboard-timer))
-  (setq motif-clipboard-timer nil))
 
 (setq interprogram-cut-function 'offer-killed-text
       interprogram-paste-function 'text-from-other-programs)
-(add-hook 'deselect-frame-hook 'user-has-left)
-(add-hook 'select-frame-hook 'user-is-back)
 (add-hook 'kill-quill-hook 'fill-motif-clipboard)

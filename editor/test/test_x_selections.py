@@ -91,14 +91,13 @@ class Selections(OnDisplay):
         take_clipboard()
         self.wait_for("(x-selection-owner-p 'CLIPBOARD)", "nil")
 
-    def test_motifs_clipboard_is_filled_when_the_focus_leaves(self):
+    def test_motifs_clipboard_is_filled_when_the_editor_ends(self):
         in_motif = lambda: self.screen.has_property(self.screen.root, "_MOTIF_CLIP_HEADER")
-        self.screen.focus(self.window())
         self.touch(100)
         self.eval('(kill-new "cut")')
         self.assertFalse(in_motif())
-        self.screen.focus(self.other.window())
-        self.screen.wait_for(in_motif, "clipboard of Motif")
+        self.eval("(run-hooks 'kill-quill-hook)")
+        self.assertTrue(in_motif())
         self.touch(600)
         self.other.check("(current-kill 0)", '"cut"')
 
