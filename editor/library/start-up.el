@@ -122,33 +122,11 @@ Remove its arguments from `command-line-args-left'."
   "Load the Lisp file START-UP-NAME if it exists. Show errors in it as messages."
   (if init-file-debug
       (let ((debug-on-error t)) (load start-up-name t t))
-    (let* ((start-up-forms 0)
-           (start-up-file (expand-file-name start-up-name))
-           (load-read-function (lambda (stream)
-                                 (if (equal load-file-name start-up-file)
-                                     (setq start-up-forms (1+ start-up-forms)))
-                                 (read stream))))
-      (condition-case problem
-          (load start-up-name t t)
-        ((error quit)
-         (message "Error in %s%s: %s" start-up-name (line-of-form start-up-file start-up-forms)
-                  (error-message-string problem))
-         (sit-for 2))))))
-
-(defun line-of-form (file number)
-  "Return the line in FILE where the NUMBERth form begins, as in \", line 7\". Return \"\" if it is unknown."
-  (condition-case nil
-      (save-excursion
-        (if (= number 0) (error "Nothing was read"))
-        (set-buffer (get-buffer-create " *init file*"))
-        (unwind-protect
-            (progn
-              (without-change-hooks (insert-file-contents file)) ; the file may have set a hook with a mistake
-              (while (> (setq number (1- number)) 0) (read (current-buffer)))
-              (while (looking-at "[ \t\n\f\r]+\\|;.*") (goto-char (match-end 0)))
-              (format ", line %d" (1+ (count-lines (point-min) (point-at-bol)))))
-          (kill-buffer (current-buffer))))
-    (error "")))
+    (condition-case problem
+        (load start-up-name t t)
+      ((error quit)
+       (message "Error in %s: %s" start-up-name (error-message-string problem))
+       (sit-for 2)))))
 
 (defun command-line-greet ()
   "Show a few keys, or how to recover texts of an earlier run."
@@ -157,23 +135,15 @@ Remove its arguments from `command-line-args-left'."
                      "M-x recover-session brings back texts that were not saved, \\[help-command] ? helps."
                    "Tessel: \\[find-file] visits a file, \\[help-command] ? helps, \\[save-buffers-kill-quill] ends."))))
 
-(defun discard-input-after (condition)
-  "Discard the keys that were typed before the user could see the error CONDITION. They relied on the failed command.
-Keep them after errors at an end of the text and in `save-buffer', and if the command quit because of a C-g that was
-read as a key, or because of a key from another terminal."
-  (if (not (or (memq (car condition) '(beginning-of-buffer end-of-buffer))
-               (eq this-command 'save-buffer)
-               (and (eq (car condition) 'quit) (or (eq last-input-char ?\C-g) unread-command-events))))
-      (discard-input)
-    (setq defining-kbd-macro nil)
-    (redraw-modeline)))
-
 (defun command-error (condition)
   "Report the error CONDITION, which ended a command."
-  (if (eq (car condition) 'undefined-keystroke-sequence)
-      ;; Read the rest of a letter that is several keys. Programs may signal this error with any data.
-      (condition-case nil (letter-of-last-key (cadr condition)) (error nil)))
-  (discard-input-after condition)
+  ;; After an unknown key, the rest of what it sends is no input. A C-g that interrupts a command also stops the keys
+  ;; that were typed before it. Other quits, as by a key from another terminal, leave the input.
+  (if (or (eq (car condition) 'undefined-keystroke-sequence)
+          (and (eq (car condition) 'quit) (not (eq last-input-char ?\C-g)) (null unread-command-events)))
+      (discard-input)
+    (setq defining-kbd-macro nil)
+    (redraw-modeline))
   (ding nil 'command-error)
   (if (memq (car condition) '(beginning-of-buffer end-of-buffer))
       (zquill-update-region)            ; so a key that is held down can extend the region to the end

@@ -82,11 +82,6 @@
        ("|" (progn (global-set-key "\C-cg" 'global-set-key)
                    (condition-case problem (type-keys "\C-cg\eä") (error (insert (cadr problem)))))
         "Letters outside of ASCII cannot run commands|"))
-(check "if a letter runs no command, its further bytes are not inserted" ?x
-       (let* ((events (mapcar '(lambda (byte) (character-to-event (list byte))) "\320\270x"))
-              (unread-command-events (cdr events)))
-         (command-error (list 'undefined-keystroke-sequence (vector (car events))))
-         (event-key (next-command-event))))
 (check "letters are counted" '("Region has 1 line, 4 characters" 4)
        (in-text "ёл\303a"
          (list (count-lines-region 1 (point-max)) (count-letters 1 (point-max)))))
