@@ -92,8 +92,8 @@ struct console_type_ops {
     void (*frame_set_icon_op)(frame* f) = nullptr;
     void (*frame_popup_menu_op)(Lisp_Object menu, Lisp_Object event) = nullptr;
     Lisp_Object (*frame_parent_op)(frame* f) = nullptr;
-    // Where there is no text, a frame looks as its default face. PROPERTY: `foreground',
-    // `background' or `font'.
+    // INSTANCE is the new value of PROPERTY (`foreground', `background' or `font') for the default face, which
+    // the frame shows where it has no text.
     void (*frame_default_face_op)(frame* f, Lisp_Object property, Lisp_Object instance) = nullptr;
 
     // ---- Drawing; required
@@ -101,8 +101,8 @@ struct console_type_ops {
                          int count) = nullptr;
     // The size of the first letter of TEXT (`first_letter'). Null: letters of several bytes cannot be shown.
     letter_size (*first_letter_op)(std::string_view text) = nullptr;
-    // Runes FIRST to END - 1 (END -1: to the block's end) of one block of LINE; no cursor rectangle
-    // when CURSOR_START is 0.
+    // Draws the runes from FIRST to END - 1 of a block of LINE; END -1 means its end. CURSOR_START 0 means that
+    // the text cursor is not there.
     void (*output_block_op)(window* w, screen_line* line, int block, int first, int end,
                             int start_pixel, int cursor_start, int cursor_width,
                             int cursor_height) = nullptr;
@@ -148,7 +148,7 @@ struct console_type_ops {
     // ---- Toolbars, scrollbars, the menubar
     void (*toolbar_size_changed_op)(frame* f, int position, Lisp_Object old_value) = nullptr;
     void (*toolbar_visible_changed_op)(frame* f, int position, Lisp_Object old_value) = nullptr;
-    void (*toolbar_output_frame_op)(frame* f) = nullptr; // there when the kind has toolbars
+    void (*toolbar_output_frame_op)(frame* f) = nullptr; // required for toolbars
     void (*toolbar_init_frame_op)(frame* f) = nullptr;
     void (*toolbar_free_frame_op)(frame* f) = nullptr;
     void (*toolbar_output_button_op)(frame* f, Lisp_Object button) = nullptr;
@@ -157,7 +157,7 @@ struct console_type_ops {
     bool (*scrollbar_keep_thumb_op)() = nullptr;
     void (*scrollbar_free_op)(window_scrollbar_record* s) = nullptr;
     void (*scrollbar_release_op)(window_scrollbar_record* s) = nullptr;
-    // There when the kind has scrollbars.
+    // Required for scrollbars.
     void (*scrollbar_create_op)(window* w, bool vertical, window_scrollbar_record* s) = nullptr;
     void (*scrollbar_width_changed_op)(Lisp_Object specifier, frame* f,
                                        Lisp_Object old_value) = nullptr;

@@ -50,11 +50,11 @@ Lisp_Object device_io_error_delete(Lisp_Object device);
 Lisp_Object dfw_device(Lisp_Object object); // of a device, frame or window; else nil
 Lisp_Object select_device(Lisp_Object device);
 void set_selected_device_raw(Lisp_Object device);
-void set_device_selected_frame_raw(device* d, Lisp_Object frame); // for frames; see select_window
-// Another device with a selected frame, if possible no stream; or nil.
+void set_device_selected_frame_raw(device* d, Lisp_Object frame); // only records FRAME
+// Another device with a selected frame, or nil. Streams come last.
 Lisp_Object find_other_device(device* d, bool on_same_console);
 void delete_frames_without_minibuffer(device* d, bool from_io_error);
-void apply_async_device_changes(); // when async_device_change_count says so
+void apply_async_device_changes(); // call if async_device_change_count is not 0
 // Inhibits garbage collection and quitting. An error ends the program.
 void run_device_init_function(Lisp_Object function, Lisp_Object argument_or_nil);
 

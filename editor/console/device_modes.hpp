@@ -9,6 +9,6 @@ void device_enter_editor_modes(device* d);
 void device_restore_modes(device* d);
 void console_enter_editor_modes(console* c);
 void console_restore_modes(console* c);
-// Whether another console has a frame in use. Terminals without saved modes are suspended.
+// Whether another console has a frame in use. A terminal without saved modes is suspended, so it does not count.
 bool is_used_without(const console* c);
 void console_redraw(const console* c); // at the next redisplay, after other output on its terminal

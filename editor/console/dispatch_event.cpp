@@ -60,7 +60,7 @@ static void read_process_output(process* p)
     for (int reads = 0; count > 0 && reads < reads_at_once; ++reads)
         count = process_read_output(p);
     if (count > 0) {
-        // The event source reports the rest.
+        // There may be more output. The event source will report it.
     } else if (count < 0 && (errno == EAGAIN || errno == EWOULDBLOCK)) {
         // Everything was read.
     } else if (count == 0 && (!is_cons(p->pid) || p->from_descriptors)) {

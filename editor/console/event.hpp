@@ -43,7 +43,7 @@ struct event {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
             // For letters of other scripts: the Latin key at the same place of the keyboard, which is used after a
-            // prefix key. 0 if there is none. For all bytes of a letter but the last, it is in a list.
+            // prefix key; 0 if there is none. The events for all bytes of a letter but the last have a list with it.
             Lisp_Object in_sequence;
         } key;
         struct {
@@ -66,7 +66,7 @@ struct event {
             Lisp_Object function, object;
         } eval, misc_user;
         struct {
-            uint32_t function; // the address of a native one; all code lies low
+            uint32_t function; // the address of a native function; all code is at low addresses
             Lisp_Object object;
         } magic_eval;
         // Data for the window system's handler. Terminals use only the first byte.
@@ -89,7 +89,7 @@ inline Lisp_Object copy_event(Lisp_Object source)
     return copy_event(source, nil);
 }
 Lisp_Object ensure_live_event(Lisp_Object event); // signals for anything else
-void clear_event_record(event* e);                // one on the native stack, too
+void clear_event_record(event* e);                // also for records on the native stack
 
 // ---- Chains
 

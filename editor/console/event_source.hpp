@@ -94,7 +94,7 @@ bool has_input(int descriptor);
 // Reads a key or a pasted text. Returns false if there is none. If the terminal is gone, the command loop deletes the
 // console.
 bool read_key_event_from_fd(event* e, console* c);
-// For input of any terminal that was read already, so that `select' does not report it.
+// Whether some terminal's input was read but not handled yet. `select' does not report that.
 bool tty_key_is_read();
 bool take_read_tty_key(event* e);
 // Sets `quit-flag' if the quit character was typed there. The keys before it are queued.

@@ -172,7 +172,7 @@ static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object second
     while (result == nil) {
         write_more_to_processes();
         bool any_changed = notify_process_status_changes();
-        if (pieces != pieces_before) { // also output that was left when a process ended
+        if (pieces != pieces_before) { // reporting that a process ended reads its last output
             result = t;
             break;
         }

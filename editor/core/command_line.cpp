@@ -232,7 +232,7 @@ command_line handle_early_options(int argc, char** argv, bool knows_displays)
     constexpr row questions[] = {{"-help", "--help", 3},       {"-h", nullptr, 0},
                                  {"-?", nullptr, 0},           {"-flags", "--flags", 6},
                                  {"-version", "--version", 3}, {"-V", nullptr, 0}};
-    // The display option may precede them.
+    // The display option may precede a question.
     const char* display;
     int question = match_display_option(line, next, &display, &words) ? next + words : next;
     for (const row& r : questions)

@@ -1,5 +1,3 @@
-// `equal', and the stable sort of lists.
-
 #include "core/equality.hpp"
 
 #include "core/lists.hpp"

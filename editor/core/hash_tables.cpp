@@ -290,7 +290,7 @@ bool weak_hashtables_mark_reachable(bool (*is_marked)(Lisp_Object), mark_functio
                 mark_new({value});
             }
         });
-        // The vector itself is kept in any case.
+        // Mark the vector, but not its contents. A marked vector has its size complemented.
         int32_t& size = as_vector(table->harray).size;
         if (size >= 0) {
             size = ~size;

@@ -553,8 +553,7 @@ void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool fro
     int depth = binding_depth();
     begin_no_quit_check();
     Lisp_Object minibuffer = f->has_minibuffer ? f->minibuf_win : nil;
-    // Whether the user was answering a question, whose new window must then be selected.
-    bool was_answered =
+    bool user_was_answering =
         !from_device_deletion && selected_window_or_nil() == active_minibuffer_window();
     for (Lisp_Object* focus : {&d->focus_frame, &d->focus_selected_frame, &d->focus_given_frame})
         if (*focus == frame)
@@ -563,7 +562,7 @@ void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool fro
         select_another_frame(f);
     end_frame(f);
     move_questions(minibuffer, selected_frame(), from_device_deletion);
-    if (was_answered && active_minibuffer_window() != nil)
+    if (user_was_answering && active_minibuffer_window() != nil)
         select_window(active_minibuffer_window());
     unwind_to_depth(depth);
 }

@@ -42,8 +42,7 @@ bool truncates_in_narrow_windows(Lisp_Object buffer);
 bool echo_area_shows_text();
 int cursor_position_in(window* w);  // in the text that it shows; -1: the cursor is elsewhere
 int window_middle_pixel(window* w); // of its text area
-// The line at the middle pixel. MOTION_LINES are first generated, from START on; other kinds exist already, and
-// START and POINT are ignored.
+// The line at window_middle_pixel. START and POINT are only for MOTION_LINES, which are generated from START.
 int middle_line_index(window* w, line_kind kind, int start, int point); // -1: none
 int middle_line_start(window* w, line_kind kind, int start, int point);
 
@@ -82,7 +81,7 @@ screen_line* line_with_cursor(window* w); // on the screen; null when there is n
 void redraw_frame_cursor(frame* f, bool flush);
 // Find the cursor's place on the current screen. Return false when there is none.
 bool locate_frame_cursor(frame* f, int* x, int* baseline);
-// Return the block of LINE at PIXEL, or -1. NEXT receives the pixel where that area ends.
+// Return the index of LINE's block at PIXEL, or -1 in a gap. NEXT receives the end of the block or gap.
 int locate_pixel_area(const screen_line& line, int pixel, int* next);
 
 // ---- Measuring lines, on the screen or not (line_start_cache.cpp)
@@ -93,7 +92,7 @@ void refresh_line_start_cache_range(window* w, int from, int to, bool from_desir
 int line_start_cache_index(window* w, int position, int context);
 bool line_start_cache_visible(window* w, int start, int position); // if the window starts at START
 int vertical_motion_by_lines(window* w, int start); // the last line shown from START on
-int window_end_from_cache(window* w, int start);    // the end of that line
+int window_end_from_cache(window* w, int start);    // the end of the last line shown
 // Return the window start that puts the line with POINT just above the pixel row.
 int start_for_point_at_pixel(window* w, int point, int row);
 // The window start that shows POSITION on window line N, counted from the bottom when negative.

@@ -56,8 +56,8 @@ struct screen_block {
     Dynarr<screen_cell>* runes;
 };
 
-// Each side has an outer margin, and an inner one in the white space that the line leaves.
-// The area of a margin glyph, and its layout.
+// The area of a glyph beside the text, followed by its layout. Each side has an outer area, the margin, and an
+// inner one, the white space that the line leaves.
 enum class margin_place : uint8_t {
     none, // no room for it
     outer_outside,

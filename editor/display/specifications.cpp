@@ -21,7 +21,6 @@ static bool is_selected(Lisp_Object pair, Lisp_Object tag_set, bool exact)
     return !exact || tags == nil;
 }
 
-// Return a new list of the selected pairs of INST_LIST.
 static Lisp_Object selected_pairs(Lisp_Object inst_list, Lisp_Object tag_set, bool exact)
 {
     Lisp_Object selected = nil;

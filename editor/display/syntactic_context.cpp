@@ -42,8 +42,8 @@ struct syntax_scan_state {
 
 static constinit syntax_scan_state state, line_start_state; // the second: at the start of the line
 
-// The states at earlier line starts, the latest first, because earlier lines are asked for often,
-// too. The region of the current state applies to them.
+// States at the starts of earlier lines, the latest first, because highlighting often returns to these lines.
+// They belong to the same region as the current state.
 static constinit syntax_scan_state earlier_states[2];
 constexpr int distance_of_earlier_states = 1000;
 

@@ -105,7 +105,7 @@ void release_window_buffer(window* w);     // call before the window shows anoth
 int point_of(window* w);                   // for the selected window: point of its buffer
 int window_point_position(window* w);      // from its marker, limited to the accessible region
 void mark_window_tree_deleted(window* w);  // with its later siblings and all descendants
-void forget_deleted_last_window(frame* f); // toolbars and menus need a live one
+void forget_deleted_last_window(frame* f); // replaces last_nonmini_win if it is deleted
 void window_cached_spec_changed(Lisp_Object specifier, window* w, Lisp_Object old_value);
 void window_modeline_spec_changed(Lisp_Object specifier, window* w, Lisp_Object old_value);
 void reset_window_ticks(window* w);           // makes redisplay treat all its text as new

@@ -129,7 +129,7 @@ BOUND and COUNT are as for `search-forward'."
           ((eq command 'keyboard-quit) 'quit)
           ((memq (event-key event) '(delete backspace)) 'back)
           ((or (eq (event-key event) 'return) (eq character ?\r)) 'done)
-          ;; Not by character: M-p and M-n have codes that also begin letters of UTF-8.
+          ;; Don't compare characters here: letters of UTF-8 can begin with the codes of M-p and M-n.
           ((and (equal (event-modifiers event) '(meta)) (memq (event-key event) '(?p ?n)))
            (let* ((texts (symbol-value ring))
                   (texts (if (eq (event-key event) ?p) texts (reverse texts)))

@@ -135,8 +135,8 @@ static Lisp_Object note_trapped_error(const trapped_call& call, const call_watch
     return unbound_marker;
 }
 
-// Does nothing. Its entry lies right above the binding of `inhibit-quit' that a trapped call makes, and keeps the
-// time of the first C-g during the call.
+// This unwind handler does nothing, but its entry on the binding stack marks a trapped call, whose binding of
+// `inhibit-quit' is below it. The entry keeps the time of the first C-g during the call.
 static Lisp_Object mark_trapped_call(Lisp_Object)
 {
     return nil;

@@ -197,8 +197,8 @@ static int count_arguments(Lisp_Object list)
     return tail == nil ? count : unbox_int(length(list));
 }
 
-// Evaluates COUNT arguments onto the value stack, where the collector sees them. During an evaluation, its
-// place there holds the rest of the list, in case the form drops it.
+// Evaluates COUNT arguments onto the value stack, which protects them from the collector. While one is
+// evaluated, its place protects the rest of the list, which the evaluation may remove from the form.
 static inline Lisp_Object* eval_arguments(Lisp_Object list, int count)
 {
     Lisp_Object* args = value_stack_top;
@@ -304,7 +304,7 @@ Lisp_Object eval(Lisp_Object form)
     if (__builtin_expect(++eval_depth > max_lisp_eval_depth, 0))
         eval_depth_exceeded();
 
-    // This record protects the form through its cdr, and so does the value stack.
+    // The record points into the form, so the value stack must protect the form from the collector.
     Lisp_Object* place = value_stack_take(1);
     *place = form;
     int count = count_arguments(cdr_of(form));

@@ -567,7 +567,8 @@ constinit forwarded_variable interactive_variables[] = {
     {"current-prefix-arg", current_prefix_arg},
     // The commands that asked for arguments, newest first, as forms that would repeat them.
     {"command-history", command_history},
-    // Used by the debugger for the running command.
+    // A debugger can keep its state for the running command here.
+    // Each command begins with nil.
     {"command-debug-status", command_debug_status},
 };
 

@@ -262,7 +262,7 @@ void signal_quit_now()
         debug_next_quit = true;
     quit_flag = nil;
     ++quits_by_character;
-    fake_quit_char_pending = 0; // it is not read as a key, too
+    fake_quit_char_pending = 0; // the character must not be read as a key too
     signal(errors.quit, nil);
 }
 

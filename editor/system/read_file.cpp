@@ -1,5 +1,3 @@
-// Reading a file into a buffer.
-
 #include "core/allocate.hpp"
 #include "core/quit.hpp"
 #include "core/symbols.hpp"

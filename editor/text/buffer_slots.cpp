@@ -251,7 +251,7 @@ void reset_buffer_local_slots(buffer* b, bool all)
 static Lisp_Object kill_all_local_variables()
 {
     buffer* b = current_buffer_record;
-    // This runs for every visited file and every question in the minibuffer.
+    // An endless hook would keep users from every file and every question in the minibuffer.
     Lisp_Object hook = symbols.change_major_mode_hook;
     int depth = binding_depth();
     watch_for_endless_hook(hook);

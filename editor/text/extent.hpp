@@ -54,7 +54,7 @@ void move_extent_ends(extent* e, int start_index,
 void undo_record_if_duplicable(const extent* e, bool attached);
 void store_extent_openness(extent* e, bool start_open, bool end_open);
 void set_parent_of_extent(extent* e, extent* parent);
-void add_child_to_parent(extent* e); // E already has it as its parent
+void add_child_to_parent(extent* e); // E's own field must be set already
 
 // Whether they look and behave the same; their ranges may differ.
 bool extents_have_equal_properties(extent* a, extent* b, int depth = 0);

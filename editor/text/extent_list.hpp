@@ -58,7 +58,7 @@ struct extent_walk {
     int index;   // of the next extent
     // Extents attached or detached during the walk; true: still to be visited.
     std::unordered_map<const extent*, bool> moved;
-    // Those still to be visited that are now before the next extent.
+    // Extents that are still to be visited, although they have moved to places before INDEX.
     std::vector<extent*> skipped;
 
     extent_walk(const extent_info* info, int start, int end, bool end_closed);

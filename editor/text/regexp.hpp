@@ -51,7 +51,7 @@ class searched_text {
     int offset = 0, length = -1; // in the string or the bytes
 
 public:
-    buffer* owner; // the source of the syntax table and point in any case
+    buffer* owner; // gives the syntax table and point, even if the text is a string
     text_run first, second;
     Lisp_Object syntax_table;
     int point;
@@ -135,8 +135,8 @@ public:
     std::span<const match_span> groups() const { return {spans, size_t(pattern->group_count) + 1}; }
 
 private:
-    // Continue the program at TARGET, with the text at any offset from HIGH down to
-    // LOW. If TARGET is negative, the entry holds the previous value of group ~TARGET.
+    // Where to continue after a failure: in the program at TARGET, and in the text at HIGH. If that fails too,
+    // at the next lower offset, down to LOW. If TARGET is negative, group ~TARGET goes back to LOW and HIGH.
     struct pending_alternative {
         int32_t target, low, high;
         int32_t below; // the alternative to try after this one

@@ -231,8 +231,8 @@ bool regexp_search::end_iteration()
     while (stack[iteration].target != after_loop)
         iteration = stack[iteration].below;
     if (stack[iteration].low == at.offset) {
-        // It matched nothing, so the loop would never end. A group that matched something in an earlier
-        // iteration keeps that.
+        // The iteration matched nothing, so the loop would never end. Groups keep what they matched in earlier
+        // iterations.
         stack[iteration].high = at.offset - 1;
         place = after_loop;
         int first = iteration + 1;

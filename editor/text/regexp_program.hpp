@@ -21,10 +21,10 @@ enum regexp_operation : unsigned char {
     rx_either,        // LENGTH, then LENGTH bytes of such instructions, one of which matches
     rx_literal,       // COUNT, then COUNT bytes
 
-    rx_backref,     // GROUP: the text it matched
+    rx_backref,     // GROUP: match the same text again
     rx_group_start, // GROUP
     rx_group_end,   // GROUP
-    rx_group_byte,  // GROUP: it matched the previous byte
+    rx_group_byte,  // GROUP: set it to the character before this place
 
     // Conditions for the position in the text.
     rx_line_start,
@@ -123,8 +123,8 @@ template <class Character>
 bool takes(const unsigned char* instruction, const unsigned char* translate,
            Lisp_Object syntax_table, Character c);
 
-// Calls USE with the test for INSTRUCTION, which matches one character. Literals and sets contain translated
-// bytes; only the syntax tests read the syntax table.
+// Calls USE with a function that tells whether INSTRUCTION matches a given character. Only the syntax
+// instructions need the syntax table.
 template <class Use>
 auto with_test(const unsigned char* instruction, const unsigned char* translate,
                Lisp_Object syntax_table, Use use)

@@ -1,5 +1,3 @@
-// The texts of menu items.
-
 #include "widgets/menu_record.hpp"
 
 #include "widgets/xzw_backend.hpp"

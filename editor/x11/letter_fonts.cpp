@@ -225,7 +225,7 @@ static letter_style style_of(const device* d, const XFontStruct* font, int cell)
     auto is_one_of = [](Atom atom, const auto& values) {
         return atom && std::find(std::begin(values), std::end(values), atom) != std::end(values);
     };
-    // A font's ascent is about this part of its size.
+    // A typical font's ascent, as a fraction of its size.
     constexpr double usual_ascent = 0.92;
     return {std::max(int(std::lround(font->ascent / usual_ascent)), 1), cell,
             is_one_of(value(atoms.WEIGHT_NAME), atoms.bold),
