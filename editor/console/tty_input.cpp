@@ -23,8 +23,7 @@ constexpr string_view start_sequence = "\033[200~", end_sequence = "\033[201~";
 // Milliseconds to wait for the next byte.
 constexpr int short_pause = 50;     // if it was sent together with the last one
 constexpr int sequence_pause = 500; // after ESC [, which users rarely type
-constexpr int text_pause =
-    5000; // within a pasted text, whose end never comes if the connection breaks
+constexpr int text_pause = 5000;    // within a pasted text, which may lack its end
 
 static string_view bytes_read(const tty_console_data* tty)
 {

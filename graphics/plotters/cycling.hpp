@@ -4,8 +4,8 @@
 // Moves the colours from start to count by one place after each delay, until an event arrives.
 void Spin(int start, int count, int delay, int direction);
 
-// Moves the colours through this number of full cycles, and then back. With until_event, an event ends
-// this early.
+// Moves the colours through `cycles` full turns, and then back. With until_event, an event ends this
+// early.
 void DemoSpin(int start, int count, int delay, int cycles, bool until_event);
 
 void Timer(int milliseconds);
