@@ -187,8 +187,10 @@ static Lisp_Object forward_comment(Lisp_Object count, Lisp_Object buffer)
     bool clear = true;
     for (int left = std::abs(unbox_int(count)); clear && left > 0; --left) {
         quit_check();
-        position = text.clipped(position);
+        const int start = position = text.clipped(position);
         clear = skip(text, &position);
+        if (position == start) // nothing left to skip
+            break;
     }
     if (b->live())
         move_buffer_point(b, text.clipped(position));
