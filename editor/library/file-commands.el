@@ -408,7 +408,7 @@ If NAME is a directory, the file there gets the name of the old file or of the b
                "Directories cannot be edited; \\[find-file] with TAB lists what is in them")))
 
 (defun save-some-buffers (&optional no-question)
-  "Save the modified buffers that visit files, after a question about each unless NO-QUESTION."
+  "Offer to save each modified buffer that visits a file. With a prefix argument, save them without asking."
   (interactive "P")
   (let ((count 0) problems)
     (dolist (buffer (unsaved-buffers))
