@@ -1,8 +1,7 @@
 ;;; byte-compile-file.el --- compiling files
 
 ;; The compiled file has the forms of the source in the same order. Documentation strings are between them as
-;; #@SIZE TEXT, which the reader skips. (#$ . POSITION) refers to such a text. The file is written after all forms are
-;; compiled, because several forms may share a symbol that is not interned.
+;; #@SIZE TEXT, which the reader skips. (#$ . POSITION) refers to such a text.
 
 (require 'byte-compile)
 
@@ -10,9 +9,6 @@
   "*Non-nil means that the editor reads the code of a function from the compiled file when it is first called.
 So the compiled file must stay where it is. This does not work for files of the editor's own library.")
 
-(defvar byte-compile-parts nil
-  "The parts of the compiled file: a list of (CARE WRITER ARGUMENT...), the last one first.
-The function WRITER adds a part to the output, while `byte-compile-care' is CARE.")
 (defvar byte-compile-output nil
   "The text of the compiled file so far: a list of strings, the last one first.")
 (defvar byte-compile-size 0
@@ -75,76 +71,41 @@ The function WRITER adds a part to the output, while `byte-compile-care' is CARE
 
 ;; ---- Objects as text
 
-(defvar byte-compile-care nil
-  "Non-nil means that the form being written contains an object that `prin1' does not write exactly.")
 (defvar byte-compile-new-symbols nil
   "Symbols of the file that are not interned: ((SYMBOL . REPLACEMENT) ...).
-The reader makes a new symbol of each #:NAME. So a symbol that occurs more than once has a REPLACEMENT, an interned
-symbol with a unique name.")
+The reader would make a new symbol at each place. So each has a REPLACEMENT, an interned symbol with a unique name.")
 
 (defun byte-compile-plain-text (object)
   "Return what `prin1' writes for OBJECT, so that it can be read back."
   (let ((print-readably t) (print-gensym t) (print-escape-newlines nil)
-        (print-length nil) (print-level nil) (print-string-length nil) (float-output-format nil))
+        (print-length nil) (print-level nil) (print-string-length nil)
+        (float-output-format "%.16e"))  ; exact
     (prin1-to-string object)))
 
-(defun byte-compile-float-text (number)
-  "Return text that reads back as the float NUMBER."
-  (let ((text (byte-compile-plain-text number)))
-    (unless (equal (car (read-from-string text)) number)
-      (setq text (format "%.17g" number))
-      (unless (equal (car (read-from-string text)) number)
-        (error "%s cannot be written" text)))
-    text))
-
-(defun byte-compile-inspect (object)
-  "Set `byte-compile-care' and `byte-compile-new-symbols' for OBJECT. Signal an error if it can't be written."
-  (cond ((consp object)
-         (while (consp object)
-           (byte-compile-inspect (car object))
-           (setq object (cdr object)))
-         (when object
-           (byte-compile-inspect object)))
-        ((vectorp object) (mapc 'byte-compile-inspect object))
-        ((compiled-function-p object)
-         (byte-compile-inspect (compiled-function-arglist object))
-         (byte-compile-inspect (compiled-function-constants object))
-         (byte-compile-inspect (compiled-function-interactive object)))
-        ((floatp object)
-         (unless (equal (byte-compile-float-text object) (byte-compile-plain-text object))
-           (setq byte-compile-care t)))
-        ((symbolp object)
-         (unless (or (null object) (eq (intern-soft (symbol-name object)) object))
-           (let ((entry (assq object byte-compile-new-symbols)))
-             (if entry
-                 (setcdr entry t)
-               (push (list object) byte-compile-new-symbols)))
-           (setq byte-compile-care t)))
-        ((not (or (stringp object) (integerp object))) (byte-compile-plain-text object))))
-
-(defun byte-compile-name-new-symbols ()
-  "Set the replacements of the symbols that occur more than once.
-The names of the replacements contain the file's name and size, as other files may have symbols of the same name."
-  (let ((number 0))
-    (dolist (entry byte-compile-new-symbols)
-      (when (cdr entry)
-        (setq number (1+ number))
-        (setcdr entry (intern (format "%s<%s:%d.%d>" (car entry) byte-compile-source (buffer-size) number)))))))
+(defun byte-compile-interned (symbol)
+  "Return the replacement of SYMBOL, which is not interned.
+Its name contains the file's name and size, as other files may have symbols of the same name."
+  (or (cdr (assq symbol byte-compile-new-symbols))
+      (let ((new (intern (format "%s<%s:%d.%d>" symbol byte-compile-source (buffer-size)
+                                 (length byte-compile-new-symbols)))))
+        (push (cons symbol new) byte-compile-new-symbols)
+        new)))
 
 (defun byte-compile-text (object)
   "Return text that reads back as OBJECT."
-  (cond ((not byte-compile-care) (byte-compile-plain-text object))
-        ((consp object)
-         (let (texts)
-           (while (consp object)
-             (push (byte-compile-text (pop object)) texts))
-           (concat "(" (mapconcat 'identity (nreverse texts) " ")
-                   (if object (concat " . " (byte-compile-text object)) "") ")")))
-        ((vectorp object) (concat "[" (mapconcat 'byte-compile-text object " ") "]"))
-        ((compiled-function-p object)
-         (byte-compile-function-text object nil (byte-compile-text (compiled-function-doc-string object))))
-        ((floatp object) (byte-compile-float-text object))
-        (t (byte-compile-plain-text (or (cdr (assq object byte-compile-new-symbols)) object)))))
+  (let* ((text (byte-compile-plain-text object)) (new (string-match "#:" text)))
+    (cond ((null new) text)             ; no part is a symbol that is not interned
+          ((consp object)
+           (let (texts)
+             (while (consp object)
+               (push (byte-compile-text (pop object)) texts))
+             (concat "(" (mapconcat 'identity (nreverse texts) " ")
+                     (if object (concat " . " (byte-compile-text object)) "") ")")))
+          ((vectorp object) (concat "[" (mapconcat 'byte-compile-text object " ") "]"))
+          ((compiled-function-p object)
+           (byte-compile-function-text object nil (byte-compile-text (compiled-function-doc-string object))))
+          ((and (symbolp object) (= new 0)) (byte-compile-plain-text (byte-compile-interned object)))
+          (t text))))
 
 (defun byte-compile-function-text (function code documentation)
   "Return text that reads back as the compiled FUNCTION.
@@ -184,6 +145,7 @@ DOCUMENTATION is the text for its documentation, and CODE the text for its code.
 
 (defun byte-compile-write-function (name function before after)
   "Add the definition of NAME as the compiled FUNCTION, with the texts BEFORE and AFTER around that."
+  (push name byte-compile-definitions)
   (let ((documentation (compiled-function-doc-string function)) code)
     (setq documentation (if documentation
                             (format "(#$ . %d)" (byte-compile-write-outside documentation))
@@ -206,23 +168,17 @@ DOCUMENTATION is the text for its documentation, and CODE the text for its code.
                                 ;; A negative position means that users may set the variable.
                                 (if (eq (string-to-char documentation) ?*) (- position) position)))))
 
-(defun byte-compile-later (writer &rest arguments)
-  "Add a call of the function WRITER with ARGUMENTS to `byte-compile-parts'."
-  (let (byte-compile-care)
-    (byte-compile-inspect arguments)
-    (push (cons byte-compile-care (cons writer arguments)) byte-compile-parts)))
-
 ;; ---- Forms at top level
 
 (defun byte-compile-top-level (form)
-  "Compile the top-level FORM and add it to `byte-compile-parts'."
+  "Compile the top-level FORM and add it to the compiled file."
   (setq form (byte-compile-expand form))
   (let ((special (and (symbolp (car-safe form)) (get (car-safe form) 'byte-compile-top-level))))
     (cond (special
            (byte-compile-check-arguments form)
            (funcall special form))
           ((consp form)
-           (byte-compile-later 'byte-compile-write-form (byte-compile-as-form (list form)))))))
+           (byte-compile-write-form (byte-compile-as-form (list form)))))))
 
 (defun byte-compile-top-level-progn (form)
   "Compile the forms in a `progn' at top level."
@@ -231,37 +187,32 @@ DOCUMENTATION is the text for its documentation, and CODE the text for its code.
 (defun byte-compile-top-level-require (form)
   "Write a `require' form, and evaluate it, because the other file may define macros."
   (eval form)
-  (byte-compile-later 'byte-compile-write-form form))
+  (byte-compile-write-form form))
 
 (defun byte-compile-top-level-autoload (form)
   "Write an `autoload' form. If it is for a macro, evaluate it, because the rest of the file may call the macro."
   (if (member (nth 5 form) '(t 'macro)) (eval form))
-  (byte-compile-later 'byte-compile-write-form form))
+  (byte-compile-write-form form))
 
 (defun byte-compile-top-level-eval-when-compile (form)
   "Evaluate the forms in FORM. At top level, the value is not used."
   (eval (byte-compile-as-form (cdr form))))
 
-(defun byte-compile-top-level-function (name function before after)
-  "Write the definition of NAME as the compiled FUNCTION, with the texts BEFORE and AFTER around that."
-  (byte-compile-later 'byte-compile-write-function name function before after)
-  (push name byte-compile-definitions))
-
 (defun byte-compile-top-level-defun (form)
   "Write the function that FORM defines. It replaces a macro of the same name."
   (push (list (nth 1 form)) byte-compile-macros)
-  (byte-compile-top-level-function (nth 1 form) (byte-compile-lambda (cons 'lambda (nthcdr 2 form))) "" ""))
+  (byte-compile-write-function (nth 1 form) (byte-compile-lambda (cons 'lambda (nthcdr 2 form))) "" ""))
 
 (defun byte-compile-top-level-defmacro (form)
   "Write the macro that FORM defines. The rest of the file can use it."
-  (byte-compile-top-level-function (nth 1 form) (byte-compile-macro form) "(cons 'macro " ")"))
+  (byte-compile-write-function (nth 1 form) (byte-compile-macro form) "(cons 'macro " ")"))
 
 (defun byte-compile-top-level-defvar (form)
   "Write a `defvar' or `defconst' form."
-  (byte-compile-later (if (and (stringp (nth 3 form)) (null (nthcdr 4 form)))
-                          'byte-compile-write-variable
-                        'byte-compile-write-form)
-                      (byte-compile-variable-definition form)))
+  (let ((compiled (byte-compile-variable-definition form)))
+    (if (and (stringp (nth 3 form)) (null (nthcdr 4 form)))
+        (byte-compile-write-variable compiled)
+      (byte-compile-write-form compiled))))
 
 (mapc (lambda (row)
         (put (car row) 'byte-compile-top-level (nth 1 row)))
@@ -284,20 +235,15 @@ Return nil after an error."
         (byte-compile-macros byte-compile-macros)
         (byte-compile-source (file-name-nondirectory source))
         (byte-compile-new-symbols nil)
-        (byte-compile-parts nil)
         (byte-compile-output nil)
         (byte-compile-size 0)
         (byte-compile-definitions nil))
+    (byte-compile-write ";; Compiled from " byte-compile-source "\n")
     (when (= (byte-compile-forms source) 0)
       (when byte-compile-definitions    ; `fset' does not add them to `load-history'
-        (byte-compile-later 'byte-compile-write-form
-                            (list 'setq 'current-load-list
-                                  (list 'append (list 'quote byte-compile-definitions) 'current-load-list))))
-      (byte-compile-name-new-symbols)
-      (byte-compile-write ";; Compiled from " byte-compile-source "\n")
-      (dolist (part (nreverse byte-compile-parts))
-        (let ((byte-compile-care (car part)))
-          (apply (nth 1 part) (nthcdr 2 part))))
+        (byte-compile-write-form
+         (list 'setq 'current-load-list
+               (list 'append (list 'quote byte-compile-definitions) 'current-load-list))))
       (apply 'concat (nreverse byte-compile-output)))))
 
 (defun byte-compile-file (file &optional load)
