@@ -137,27 +137,6 @@ With a prefix argument, move that one COUNT lines down."
 
 ;; ---- Typing
 
-(defun with-meta-from-escape (event characters)
-  "Return EVENT. If it is an ESC that a terminal has sent for a key with Meta or of the keypad, return that key's event.
-Keys with Meta count only if they are among CHARACTERS. Only code that reads single events needs this."
-  (if (not (and (eq (event-type event) 'key-press) (eq (event-to-character event) ?\e)))
-      event
-    (let* ((next (next-event-typed-here))
-           (character (if (eq (event-type next) 'key-press) (event-to-character next)))
-           (keys (if character (lookup-key function-key-map (vector event next))))
-           key last)
-      (if (memq character (append characters nil))
-          (character-to-event (list 'meta character))
-        (when (keymapp keys)
-          (setq last (next-event-typed-here)
-                key (lookup-key keys (vector last))
-                key (if (vectorp key) (aref key 0))))
-        (if (and key (symbolp key) (get key 'ascii-character))
-            (character-to-event (get key 'ascii-character))
-          (dolist (rest (list last next))
-            (if rest (push (copy-event rest) unread-command-events)))
-          event)))))
-
 (defun quoted-insert (count)
   "Insert the next typed letter, COUNT times. It may be a control character.
 Up to three octal digits insert the character with that code."
@@ -240,11 +219,11 @@ After digits, \\[universal-argument] ends the argument, so that the next key may
   "Read the rest of a prefix argument and set `prefix-arg' to it.
 FACTOR, DIGITS and NEGATIVE are what was typed so far. The next command reads the first key that is no part of it.
 If the argument does not fit into an integer, skip that command and signal an error."
-  (let (event more too-large)
+  (let (keys more too-large)
     (while (progn
-             (setq event (with-meta-from-escape (next-event-typed-here) "0123456789-")
-                   more (and (eq (event-type event) 'key-press)
-                             (key-part-of-argument event digits negative)))
+             (setq keys (read-keys-typed-here nil)
+                   more (and (eq (event-type (aref keys 0)) 'key-press)
+                             (key-part-of-argument (aref keys 0) digits negative)))
              (cond ((memq more '(nil end)) nil)
                    ((eq more '-) (setq negative t))
                    ((eq more 'again) (setq factor (* 4 factor)))
@@ -252,7 +231,7 @@ If the argument does not fit into an integer, skip that command and signal an er
                         (if (/= (/ longer 10) (or digits 0)) (setq too-large t))
                         (setq digits longer))))
              (and more (not (eq more 'end)))))
-    (or more (setq unread-command-events (cons event unread-command-events)))
+    (or more (unread-keys keys))
     (when (or too-large (= factor 0))
       (read-key-sequence nil)
       (error "The argument is too large"))

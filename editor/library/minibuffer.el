@@ -281,9 +281,13 @@ text has grown without becoming unique, or `stuck'."
   (or executing-kbd-macro               ; its events may come from another console
       (memq (cdfw-console (event-channel event)) (list nil console))))
 
-(defun quit-for-other-console (events)
-  "Quit the command that waits for a key here. EVENTS, from another terminal or display, take effect there."
-  (setq unread-command-events (append events unread-command-events))
+(defun unread-keys (keys)
+  "Let the next commands read KEYS, a list or vector of events, again."
+  (setq unread-command-events (append keys unread-command-events)))
+
+(defun quit-for-other-console (keys)
+  "Quit the command that waits for a key here. KEYS, from another terminal or display, take effect there."
+  (unread-keys keys)
   (signal 'quit nil))
 
 (defun next-event-typed-here ()

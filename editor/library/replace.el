@@ -121,19 +121,19 @@ AFTER-MATCH means that the last match ended at START. Ignore an empty match ther
 Any other key or click means `quit', and then takes effect. So does any key in another window."
   (isearch-highlight start (point))
   (auto-show-make-point-visible)
-  (let ((x-latin-letters-wanted t) (window (selected-window)) answer event)
+  (let ((x-latin-letters-wanted t) (window (selected-window)) answer keys)
     (save-excursion                     ; the user may go to another frame while the question is open
       (while (memq answer '(nil help))
         (message (if answer
                      "y: replace  n: skip  !: replace all  .: replace, stop  ^: take back  q: stop"
                    "Query replacing %s with %s: (? for help) ")
                  from to)
-        (setq event (with-meta-from-escape (next-event-typed-here) "")
+        (setq keys (read-keys-typed-here nil)
               answer (if (eq window (selected-window))
-                         (cdr (assq (event-to-character event nil t) replace-answers))))
-        (when (and (null answer) (not (eq (event-type event) 'button-release)))
+                         (cdr (assq (event-to-character (aref keys 0) nil t) replace-answers))))
+        (when (and (null answer) (not (eq (event-type (aref keys 0)) 'button-release)))
           (setq answer 'quit)
-          (push (copy-event event) unread-command-events))))
+          (unread-keys keys))))
     answer))
 
 (defun search-matching-line (regexp)
