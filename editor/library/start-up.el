@@ -163,7 +163,7 @@ Remove its arguments from `command-line-args-left'."
   "Show TEXT as a message. If it does not fit into the echo area, leave out its middle."
   (message "%s" (if (noninteractive) text
                   (let ((room (1- (window-width (minibuffer-window)))))
-                    (text-cut text room (/ room 3))))))
+                    (text-cut text room (/ (* 3 room) 5))))))
 
 (defun find-shared-files ()
   "Find the editor's data files next to its program, unless the environment says where they are."
