@@ -11,7 +11,7 @@
 
 class arena {
 public:
-    // SIZE zeroed bytes.
+    // Returns SIZE zeroed bytes.
     void* allocate(size_t size)
     {
         size = (size + alignof(std::max_align_t) - 1) & ~(alignof(std::max_align_t) - 1);

@@ -21,7 +21,7 @@ struct conditional_frame {
     file_line else_file_line = {};
     bool else_seen = false;
     bool ignoring;
-    bool dead_tree; // opened in skipped statements: .else changes nothing
+    bool dead_tree; // its .if is in skipped statements, so .else changes nothing
     int macro_nest; // depth of macro expansions at its .if
 };
 
@@ -103,7 +103,8 @@ void s_ifdef(int negate)
     demand_empty_rest_of_line();
 }
 
-// Reads a string in single quotes, with the quotes, or up to TERMINATOR, without trailing blanks.
+// Reads a string in single quotes and keeps the quotes, or text up to TERMINATOR without trailing
+// blanks.
 static std::string get_mri_string(char terminator)
 {
     std::string text;

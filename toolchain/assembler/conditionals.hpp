@@ -3,7 +3,7 @@
 
 enum comparison_with_0 { equal, not_equal, less, less_or_equal, greater_or_equal, greater };
 
-// Directives. NEGATE inverts the condition.
+// Handlers of directives. NEGATE inverts the condition.
 void s_if(int comparison);
 void s_ifdef(int negate);
 void s_ifc(int negate);
@@ -17,4 +17,5 @@ bool ignore_input();
 // Reports a conditional that is still open at the end of the macro expansion at depth NEST, or at
 // the end of the input if NEST is -1.
 void cond_finish_check(int nest);
-void cond_exit_macro(int nest); // closes them without a message
+// Closes the conditionals of the macro expansion at depth NEST, without a message.
+void cond_exit_macro(int nest);

@@ -13,8 +13,8 @@
 #include <cctype>
 #include <climits>
 
-// Reads a value to store in SIZE bytes. A difference of labels that is too large for a .word is not
-// folded into a number, so that it can get a jump (see broken_word).
+// Reads a value to store in SIZE bytes. A difference of labels that is too large for a .word stays
+// an expression: the word will hold the distance to a jump instead (see broken_word).
 static void data_expression(expressionS* value, int size)
 {
     char* start = input_line_pointer;
@@ -262,7 +262,7 @@ void float_cons(int type)
     demand_empty_rest_of_line();
 }
 
-// Returns false after reporting an error.
+// Reports an error and returns false if REPEAT * SIZE bytes are too many.
 static bool fits_into_section(const char* directive, int64_t repeat, int size)
 {
     if (repeat * size <= INT_MAX)
@@ -301,7 +301,7 @@ static void pass_end_of_line()
         read_next_buffer();
 }
 
-// Reads up to LENGTH digits below LIMIT.
+// Reads the code of a character: up to LENGTH digits, each less than LIMIT.
 static int numbered_character(int length, unsigned radix, unsigned limit)
 {
     unsigned number = 0;
@@ -502,7 +502,7 @@ void do_align(int power, const char* fill, int length, unsigned max)
 {
     bool code = now_seg != data_section && !seg_info(now_seg)->bss;
     if (power == 0) {
-        // every address is aligned
+        // every address is a multiple of 1
     } else if (mri_common_symbol) {
         uint32_t mask = (1u << power) - 1;
         S_SET_VALUE(mri_common_symbol,

@@ -7,16 +7,16 @@
 
 extern const std::span<const pseudo_typeS> standard_directives;
 
-// Symbols, sections, control.
+// Directives for symbols and sections.
 void s_data(int);
 void s_globl(int);
 void s_text(int);
 void add_include_dir(const char* path);
 void do_org(segT segment, const expressionS* target, int fill);
 
-// Data.
+// Directives for data.
 void cons(int size);
-// Warns if NUMBER does not fit into SIZE bytes, neither signed nor unsigned.
+// Warns if NUMBER fits into SIZE bytes neither as a signed nor as an unsigned number.
 void warn_if_truncated(offsetT number, int size);
 void emit_expr(expressionS* value, int size);
 void float_cons(int type);
@@ -28,4 +28,4 @@ void s_fill(int);
 void s_align_bytes(int fill_width);
 void s_align_ptwo(int fill_width);
 void do_align(int power, const char* fill, int length, unsigned max);
-int next_char_of_string(); // above 255: the closing quote
+int next_char_of_string(); // returns 256 at the end of the string

@@ -134,7 +134,7 @@ static bool accept_word(const char* word)
     return true;
 }
 
-// Reads "awx", @type. Returns an error message or nullptr.
+// Reads operands like "aw",@progbits. Returns an error message or nullptr.
 static const char* read_letters(section_kind* kind)
 {
     kind->no_letters = input_line_pointer[1] == '"';
@@ -170,7 +170,7 @@ static const char* read_letters(section_kind* kind)
     return "Unrecognized section type";
 }
 
-// Reads #alloc,#write,#execinstr. Returns an error message or nullptr.
+// Reads operands like #alloc,#write. Returns an error message or nullptr.
 static const char* read_words(section_kind* kind)
 {
     do {

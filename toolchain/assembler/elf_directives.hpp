@@ -11,7 +11,7 @@ void elf_begin();
 void elf_file_symbol(const char* name);
 void elf_copy_symbol_attributes(symbolS* destination, const symbolS* source);
 void elf_s_set_size(symbolS* symbol, offsetT size);
-void elf_s_set_align(symbolS* symbol, offsetT align); // of a common symbol
+void elf_s_set_align(symbolS* symbol, offsetT align); // for common symbols
 void elf_frob_symbol(symbolS* symbol, bool* punt); // final changes; sets *PUNT to omit the symbol
 void elf_frob_file();
 

@@ -16,7 +16,7 @@ std::array<LITTLENUM_TYPE, SIZE_OF_LARGE_NUMBER + 6> generic_bignum;
 static const struct operator_tables {
     std::array<operatorT, 256> op_encoding{};
     std::array<uint8_t, O_max> op_rank{};
-    std::array<uint8_t, 256> digit; // value of a digit in any radix; 99: none
+    std::array<uint8_t, 256> digit; // value of a digit of any base; 99: not a digit
 
     constexpr operator_tables() : digit()
     {
@@ -186,7 +186,7 @@ static void floating_constant(expressionS* result)
     result->X_add_number = -kind;
 }
 
-// The byte after a leading 0 selects the base.
+// The byte after a leading 0 selects the base, or a floating-point number.
 static void number_with_zero(expressionS* result)
 {
     char c = input_line_pointer[1];
@@ -249,7 +249,7 @@ static segT unary_operator(expressionS* result)
     return absolute_section;
 }
 
-// .startof.(name) and .sizeof.(name) are symbols that the linker gives a value.
+// .startof.(name) and .sizeof.(name) are symbols whose values the linker sets.
 static bool section_operator(expressionS* result)
 {
     for (const char* prefix : {".startof.", ".sizeof."}) {
@@ -319,7 +319,7 @@ static segT bracketed_operand(expressionS* result)
     return segment;
 }
 
-// Folds a difference that later changes of addresses cannot affect.
+// Replaces a difference by its value if later changes of addresses cannot affect it.
 static void clean_up_expression(expressionS* e)
 {
     if (e->X_op == O_subtract) {
@@ -619,7 +619,7 @@ offsetT get_single_number()
 
 char get_symbol_end()
 {
-    // Generated names contain a byte 1.
+    // Generated names can contain a byte 1.
     if (is_name_beginner(*input_line_pointer) || *input_line_pointer == '\1')
         while (is_part_of_name(*++input_line_pointer) || *input_line_pointer == '\1')
             ;

@@ -15,11 +15,14 @@ enum operatorT : uint8_t {
     O_absent,     // no expression there
     O_constant,   // X_add_number
     O_symbol,     // X_add_symbol + X_add_number
-    O_symbol_rva, // the same, relative to the start of the image
+    O_symbol_rva, // X_add_symbol + X_add_number, relative to the start of the image
     O_register,   // register number X_add_number
-    O_big,        // X_add_number > 0: an integer of that many littlenums, in generic_bignum;
-                  // else a floating-point number whose type is the letter -X_add_number
-    // Operators on X_add_symbol, the binary ones also on X_op_symbol; X_add_number is added.
+    // An integer of X_add_number littlenums in generic_bignum. If X_add_number is negative, a
+    // floating-point number whose type is the letter -X_add_number.
+    O_big,
+
+    // Operators. The operands are X_add_symbol and, if there are two, X_op_symbol. X_add_number is
+    // added to the result.
     O_uminus,
     O_bit_not,
     O_logical_not,
@@ -66,13 +69,14 @@ inline segT expression(expressionS* result)
 {
     return expr(0, result);
 }
-// The same, but a difference of two labels is not folded into a number.
+// Like expression(), but does not fold a difference of two labels into a number.
 void expression_of_distances(expressionS* result);
 
 // Keeps the sign of VALUE, for constants stored in more than 32 bits.
 void set_constant(expressionS* result, int64_t value);
 
-// A symbol whose value is an expression, and the source line of that expression.
+// Returns a symbol whose value is EXPRESSION. expr_symbol_where() finds the source line of that
+// expression.
 symbolS* make_expr_symbol(const expressionS* expression);
 bool expr_symbol_where(const symbolS* symbol, const char** file, unsigned* line);
 

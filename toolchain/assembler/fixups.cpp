@@ -90,7 +90,8 @@ static bool must_keep_symbol(const fixS* fixup, segT segment)
 {
     const symbolS* symbol = fixup->fx_addsy;
     segT home = S_GET_SEGMENT(symbol);
-    // Relative to the section, the symbol's offset would also have to fit into the short field.
+    // If the relocation referred to the section, the symbol's offset would also have to fit into
+    // the short field.
     bool is_short = fixup->fx_pcrel && fixup->fx_size < 4;
     return !S_IS_DEFINED(symbol) || S_IS_COMMON(symbol) ||
            (home != segment && (is_short || is_link_once(home))) ||
@@ -120,8 +121,8 @@ void adjust_reloc_syms(segT segment)
         if (symbol->sy_mri_common)
             continue;
         if (S_GET_SEGMENT(symbol) == absolute_section) {
-            // An absolute value needs a relocation only if the fixup is pc-relative. For an expression,
-            // which has no name, the relocation refers to the absolute section.
+            // An absolute value needs a relocation only if the fixup is pc-relative. A symbol for
+            // an expression has no name, so this relocation refers to the absolute section instead.
             const char* file;
             unsigned line;
             if (fixup->fx_pcrel && expr_symbol_where(symbol, &file, &line)) {
@@ -145,7 +146,7 @@ static addressT file_address(const fixS* fixup)
     return fixup->fx_frag->fr_address + addressT(fixup->fx_where);
 }
 
-// Subtracts the value of fx_subsy from the number, or reports that it cannot.
+// Subtracts the value of fx_subsy from the number, or reports that this is impossible.
 static void subtract_symbol(fixS* fixup, offsetT* number)
 {
     symbolS* sub = fixup->fx_subsy;
@@ -191,7 +192,7 @@ static void check_overflow(const fixS* fixup, offsetT number, bool has_sign)
                        fixup->fx_size, long(file_address(fixup)));
 }
 
-// Stores the known part of each value. Fixups that are then not done need a relocation.
+// Stores the known part of each value. Fixups without fx_done then need a relocation.
 static void fixup_segment(segT segment)
 {
     for (fixS* fixup = seg_info(segment)->fix_root; fixup; fixup = fixup->fx_next) {
@@ -221,7 +222,8 @@ static void fixup_segment(segT segment)
         }
         offsetT in_field = number;
         if (fixup->fx_pcrel) {
-            in_field = wrapping_subtract(number, fixup->fx_size); // the linker adds the distance
+            // The linker will add the distance to the symbol.
+            in_field = wrapping_subtract(number, fixup->fx_size);
             number = wrapping_subtract(number, offsetT(md_pcrel_from(fixup)));
             if (!fixup->fx_addsy)
                 fixup->fx_addsy = &abs_symbol;
@@ -262,7 +264,7 @@ void write_relocs(segT segment)
                        fixup->fx_line);
         }
     }
-    // Otherwise an empty relocation table would be written.
+    // Without relocations, clear SEC_RELOC: it would add an empty relocation table.
     flagword flags = bfd_section_flags(segment) & ~flagword(SEC_RELOC);
     bfd_set_section_flags(segment, made.empty() ? flags : flags | SEC_RELOC);
     if (made.empty())

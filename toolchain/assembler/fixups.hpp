@@ -10,7 +10,7 @@ struct fixS {
     fragS* fx_frag;
     int fx_where; // offset in the fragment's fixed part
     uint8_t fx_size;
-    bool fx_pcrel; // relative to the end of the field
+    bool fx_pcrel; // the value is a distance from the end of the field
     bool fx_done;  // needs no relocation
     int fx_r_type; // a relocation code of the object library
     symbolS* fx_addsy;
@@ -24,7 +24,9 @@ struct fixS {
 constexpr char target_is_distance[] = "target is used as a distance, not as an address";
 
 extern int n_fixups;
-extern bool frags_chained; // each section's chains have been joined: fixups go to the section
+// Whether the fragments of each section have been joined into one list. New fixups then belong to
+// the section.
+extern bool frags_chained;
 
 fixS* fix_new(fragS* fragment, int where, int size, symbolS* add_symbol, offsetT offset, bool pcrel,
               int r_type);

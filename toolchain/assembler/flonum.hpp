@@ -22,6 +22,6 @@ int atof_generic(const char** text, FLONUM_TYPE* result);
 
 void flonum_multip(const FLONUM_TYPE* a, const FLONUM_TYPE* b, FLONUM_TYPE* product);
 
-// Reads a number of a kind (f: 2 words, d: 4, x: 5) into IEEE words, the most significant first.
+// Reads a number of kind f (2 words), d (4) or x (5) into IEEE words, the most significant first.
 // Returns the text after it, or nullptr after reporting an error.
 const char* atof_ieee(const char* text, char kind, LITTLENUM_TYPE* words);

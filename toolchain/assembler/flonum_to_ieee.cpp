@@ -92,7 +92,7 @@ static bool gen_to_words(const FLONUM_TYPE& number, const ieee_format& format,
     bool round = bits >> (127 - room) & 1;
     wide result;
     if (exponent <= 0) {
-        // Rounding does not turn a denormal number into a normal one.
+        // Don't round a denormal number up to a normal one.
         bool full = (significand + 1) >> (significand_bits - format.explicit_one) != 0;
         result = significand + (round && !full);
     } else if (format.explicit_one) {

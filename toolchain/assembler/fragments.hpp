@@ -16,8 +16,8 @@ struct list_info_struct;
 enum relax_stateT : uint8_t {
     rs_open = 0,        // the fixed part is still growing
     rs_fill = 1,        // fr_var bytes, repeated fr_offset times
-    rs_align = 2,       // pad to 2^fr_offset with the fr_var bytes, fr_subtype at most if not 0
-    rs_align_code = 3,  // the same with instructions that do nothing
+    rs_align = 2,       // align to 2^fr_offset by repeating fr_var bytes; fr_subtype: limit or 0
+    rs_align_code = 3,  // align to 2^fr_offset with instructions that do nothing
     rs_org = 4,         // pad up to fr_symbol + fr_offset
     rs_broken_word = 5, // room for jumps to labels that are too far for a .word
     rs_machine_dependent = 6, // a jump that may grow
@@ -25,12 +25,12 @@ enum relax_stateT : uint8_t {
 };
 
 struct fragS {
-    addressT fr_address; // of its first byte in its section, once the section has been relaxed
+    addressT fr_address; // of its first byte in its section; final after relaxation
     int fr_fix;          // number of fixed bytes
     fragS* fr_next;
     union {
         symbolS* fr_symbol;
-        broken_word* fr_words; // of rs_broken_word, the last one first
+        broken_word* fr_words; // for rs_broken_word: its words, the last one first
     };
     int fr_var; // size of one unit of the variable part
     offsetT fr_offset;
@@ -38,10 +38,10 @@ struct fragS {
     list_info_struct* line;
     relax_stateT fr_type;
     bool fr_targ;      // the padding is for 16-bit code
-    unsigned fr_order; // index in its section, set when the chains are joined
+    unsigned fr_order; // index in its section, set before relaxation
     unsigned fr_subtype;
-    // All distances between fragments of the same run are known. The offset is that of the first
-    // byte from the start of the run.
+    // All distances between fragments of the same run are known. fr_run_offset is the distance of
+    // the first byte from the start of the run.
     unsigned fr_run;
     addressT fr_run_offset;
     unsigned fr_line;
@@ -74,7 +74,7 @@ extern fragS zero_address_frag;     // holds the symbols with absolute values
 
 void frag_init();
 
-void frag_open_chain(); // the first fragment of a new chain
+void frag_open_chain(); // opens the first fragment of a new chain
 void frag_grow_slowly(int count);
 void frag_new(int variable_size); // closes the open fragment and opens another
 void frag_wane(fragS* fragment);  // removes its variable part
@@ -112,6 +112,6 @@ inline addressT frag_now_fix()
 char* frag_var(relax_stateT type, int max_chars, int var, unsigned subtype, symbolS* symbol,
                offsetT offset, char* opcode);
 
-// Aligns to 2^POWER bytes, unless that takes more than MAX of them (0: any number).
+// Aligns to 2^POWER bytes, unless the padding is longer than MAX bytes. MAX 0 means no limit.
 void frag_align(int power, int fill, unsigned max);
 void frag_align_pattern(int power, const char* pattern, int length, unsigned max);

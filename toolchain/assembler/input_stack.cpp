@@ -16,7 +16,7 @@
 
 int macro_nest;
 
-// One input. Either a file, whose lines are collected in a buffer, or the text of an expansion.
+// An input: a file, whose lines are collected in a buffer, or the text of an expansion.
 struct input_save {
     // A newline (so that every line follows one), the lines, and a NUL.
     std::unique_ptr<char[]> buffer_start;
@@ -75,7 +75,8 @@ static void push(char* position)
     suspended.push_back(std::exchange(now, std::move(next)));
 }
 
-// Resumes the suspended input. Returns the end of its buffered lines, or nullptr if there is none.
+// Resumes the suspended input. Returns the end of its buffered lines, or nullptr if no input is
+// suspended.
 static char* pop(char** start)
 {
     if (suspended.empty())
@@ -171,7 +172,7 @@ char* input_scrub_next_buffer(char** start)
             *start = text;
             return now.partial_where;
         }
-        // A line that is longer than the buffer.
+        // The line is longer than what was read, so read more of it.
         complaint = "partial line at end of file ignored";
         size = size_t(end - text);
         if (size > now.buffer_length)

@@ -16,10 +16,10 @@ void input_scrub_end();
 char* input_scrub_next_buffer(char** start);
 
 char* input_scrub_new_file(const char* name); // "" is the standard input
-void input_scrub_close();                     // the source file, and all that it includes
+void input_scrub_close();                     // closes all open source files
 bool seen_at_least_1_file();
 
-// These make the file or text the next input; the current one then continues at POSITION.
+// These make the file or text the next input. After it, the current input continues at POSITION.
 char* input_scrub_include_file(const char* name, char* position);
 void input_scrub_include_sb(const sb& text, char* position);
 

@@ -18,7 +18,7 @@ struct file_info_struct;
 
 struct open_source {
     FILE* file;
-    const file_info_struct* reader = nullptr; // the one that has read from the file last
+    const file_info_struct* reader = nullptr; // the reading that used `file` last
 };
 
 // One reading of a source file. A file that is included twice is also listed twice.
@@ -62,7 +62,8 @@ struct list_info_struct {
 list_info_struct* listing_tail;
 static list_info_struct* head;
 static std::map<std::string_view, open_source> sources;
-static std::map<std::pair<unsigned, std::string_view>, file_info_struct> files; // reading, name
+// The keys are present_reading() and the name of the file.
+static std::map<std::pair<unsigned, std::string_view>, file_info_struct> files;
 
 static unsigned paper_width = 200;
 static unsigned paper_height = 60; // 0: no pages
@@ -124,7 +125,7 @@ void listing_newline(const char*)
     new_frag();
 }
 
-// The entry of a source line, or the last one before it.
+// The entry of a source line, or of the last line before it that has one.
 static list_info_struct* entry_of(const char* file, unsigned line)
 {
     static std::map<std::pair<std::string_view, unsigned>, list_info_struct*> entries;
@@ -259,7 +260,7 @@ static void listing_page(const list_info_struct* entry)
     eject = false;
 }
 
-// Call this before each line.
+// Call this before printing a line: it starts a new page if necessary.
 static void count_line(const list_info_struct* entry)
 {
     listing_page(entry);
@@ -371,7 +372,7 @@ static void print_source(file_info_struct* source, const list_info_struct* entry
     }
 }
 
-// Prints the source lines up to that of the entry, which is the only one with bytes.
+// Prints the source lines up to that of ENTRY. Only this last line is shown with its bytes.
 static void print_entry(const list_info_struct* entry, unsigned width)
 {
     file_info_struct* file = entry->file;

@@ -9,13 +9,13 @@ struct list_info_struct;
 extern list_info_struct* listing_tail; // the line being read
 
 void listing_file(const char* name);
-void listing_newline(const char* position); // at each statement
+void listing_newline(const char* position); // call this at each statement
 void listing_message(const char* file, unsigned line, const std::string& text);
-void listing_source_line(unsigned line); // the source line that a debugging directive names
+void listing_source_line(unsigned line); // LINE of the high-level source comes next
 void listing_source_file(const char* name);
 bool listing_print(const char* name); // nullptr: standard output; returns false after an error
 
-// Directives.
+// Handlers of directives.
 void listing_eject(int);
 void listing_flags(int);
 void listing_list(int on); // 0: off, 1: on, 2: off from the next line on

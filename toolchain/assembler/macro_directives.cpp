@@ -28,7 +28,8 @@ static void read_expansion(const sb& text)
     read_next_buffer();
 }
 
-// Adds a listing entry after a body. Its lines have none, and the listing ends at the last entry.
+// Lines of a collected body have no listing entries, and the listing ends at the last entry. So
+// this adds one after the body.
 static void list_body()
 {
     listing_newline("");

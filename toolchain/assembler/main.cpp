@@ -104,7 +104,7 @@ int main(int argc, char** argv)
     macro_init(false, flag_mri, macro_expr);
 
     output_file_create();
-    // If a symbol is defined several times, the first definition counts.
+    // If --defsym defines a symbol several times, the first definition counts.
     for (const defsym& entry : defsym_list)
         if (!symbol_find(entry.name.c_str()))
             symbol_table_insert(

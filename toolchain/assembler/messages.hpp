@@ -12,7 +12,8 @@
 [[gnu::format(printf, 3, 4)]] void koda_bad_where(const char* file, unsigned line,
                                                   const char* format, ...);
 
-// Not counted. FORMAT has a %s for the file name; the object library's error text follows.
+// Prints an error without counting it. FORMAT has a %s for the file name; the error text of the
+// object library is added.
 [[gnu::format(printf, 1, 0)]] void koda_perror(const char* format, const char* filename);
 
 // These end the run with status 1.

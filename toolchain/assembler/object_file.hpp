@@ -4,8 +4,8 @@
 #include "expressions.hpp"
 #include "fragments.hpp"
 
-// A .word with the difference of two symbols that may be too far apart for 16 bits. It then gets
-// the distance to a long jump instead, in a table of jumps before the next label.
+// A .word with the difference of two symbols. If that does not fit into 16 bits, the word gets the
+// distance to a long jump instead. These jumps are in a table before the next label.
 struct broken_word {
     broken_word* next_broken_word;
     segT segment;

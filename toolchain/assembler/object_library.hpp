@@ -3,7 +3,7 @@
 // The library's addresses have 64 bits. Ours have 32, and sums wrap as they do on the target.
 #pragma once
 
-#ifndef PACKAGE // bfd.h requires both
+#ifndef PACKAGE // bfd.h requires PACKAGE and PACKAGE_VERSION
 #define PACKAGE "koda"
 #define PACKAGE_VERSION ""
 #endif

@@ -125,8 +125,8 @@ static void show_help(const char*);
 // ---- The options
 
 struct option_row {
-    char letter;      // 0: only a name
-    const char* name; // null: only a letter
+    char letter;      // 0: the option has only a name
+    const char* name; // null: the option has only a letter
     int argument;
     void (*apply)(const char* argument);
     const char* help; // as printed; may be empty
@@ -198,7 +198,7 @@ static std::string source_name(const char* argument)
     return strcmp(argument, "-") == 0 ? "" : argument;
 }
 
-// getopt returns the letter of a short option, and first_code + row for a name.
+// getopt returns the letter of a short option, and first_code + row number for a long one.
 constexpr int first_code = 256;
 
 static const option_row* row_of(int code)
@@ -212,7 +212,7 @@ static const option_row* row_of(int code)
 std::vector<std::string> parse_args(int argc, char** argv)
 {
     myname = argv[0];
-    std::string letters = "-"; // returns sources in order, with code 1
+    std::string letters = "-"; // makes getopt return sources in order, with code 1
     std::vector<option> names;
     for (const option_row& row : options) {
         if (row.letter) // two colons: the argument is optional
@@ -233,7 +233,7 @@ std::vector<std::string> parse_args(int argc, char** argv)
         else if (code == '?' || !md_parse_option(code))
             xexit(1);
     }
-    // What follows "--".
+    // All arguments after "--" are sources.
     for (; optind < argc; ++optind)
         files.push_back(source_name(argv[optind]));
     return files;

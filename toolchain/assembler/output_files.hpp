@@ -5,8 +5,8 @@
 #include <vector>
 
 // These end the run if an output would overwrite a source.
-void check_outputs(const std::vector<std::string>& sources); // those of the command line
-void check_sources(const std::vector<std::string>& files);   // included ones, before they are read
+void check_outputs(const std::vector<std::string>& sources); // for the command line
+void check_sources(const std::vector<std::string>& files);   // before reading included files
 
 void output_file_create(); // makes `stdoutput', in memory
 void output_file_close();  // writes it to `out_file_name`

@@ -139,7 +139,7 @@ static void place_fragments(segT segment)
     }
 }
 
-// One pass. Returns whether a size changed.
+// Updates addresses and sizes in one pass. Returns whether a size changed.
 static bool pass_over(segT segment)
 {
     bool changed = false;
@@ -250,7 +250,7 @@ private:
     }
 
     std::vector<fragS*> jumps;
-    std::vector<count> before; // for each fragment
+    std::vector<count> before; // what is before each fragment
     std::vector<int> growth;
 };
 

@@ -6,7 +6,7 @@
 
 void relax_sections();
 
-// Reports an invalid size of a variable part.
+// Reports an error if the size of the variable part is invalid.
 void check_final_size(fragS* fragment);
 
 inline fragS* first_fragment(segT segment)

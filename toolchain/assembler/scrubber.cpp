@@ -33,7 +33,7 @@ enum scrub_state {
     in_string = 5,
     in_escape = 6,    // after a backslash in a string
     operand_word = 9, // in a word of the operands
-    after_word = 10,  // after such a word and white space, which is not written yet
+    after_word = 10,  // after a word of the operands and white space, which is not written yet
     first_word = 11,  // in the first word of a line that starts without white space
 };
 
@@ -88,7 +88,7 @@ struct raw_input {
 
     static constexpr int at_end = -1;
 
-    // Does not consume the byte.
+    // Returns the next byte without consuming it.
     int peek()
     {
         if (from == end) {
@@ -191,7 +191,7 @@ static int escaped_character(raw_input& input)
         return control;
     auto is_octal = [](int c) { return c >= '0' && c <= '7'; };
     if (!is_octal(byte)) {
-        if (isalnum(byte)) // perhaps a macro parameter, which is replaced only later
+        if (isalnum(byte)) // may be meant as a macro parameter, which is replaced only later
             warn_in_source(input.lines_left(), "unknown escape in a character");
         return byte;
     }
@@ -266,12 +266,12 @@ static char* scrub_white(raw_input& input, char* to)
         ++input.from;
     byte_class next_class = next == raw_input::at_end ? newline_byte : class_of(next);
     if (next == raw_input::at_end && now.state == line_start)
-        return to; // not a line
+        return to; // blanks at the end of the file are not a line
     if (now.state == line_start) {
         *to++ = ' ';
         now.state = after_white;
     } else if (next_class == comment_byte || next_class == separator_byte) {
-        // dropped
+        // the white space is dropped
     } else if (now.state == operation || now.state == first_word) {
         if (next_class != colon_byte) {
             *to++ = ' ';
@@ -350,7 +350,7 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
             break;
         case newline_byte:
             if (now.add_newlines > 0)
-                --now.add_newlines; // an additional newline; the one in the input stays
+                --now.add_newlines; // write an additional newline, and keep the one in the input
             else
                 ++input.from;
             *to++ = '\n';

@@ -8,7 +8,7 @@ struct segment_info_type {
     frchainS* frchainP; // the section's first chain
     bool bss;           // has no contents
     unsigned dot;       // size so far, for a section of stab strings
-    fixS* fix_root;     // once the chains are joined
+    fixS* fix_root;     // the section's fixups, once the chains are joined
     fixS* fix_tail;
     segT bfd_section;
     symbolS* sym; // the section's symbol, made when it is needed
@@ -18,7 +18,7 @@ struct segment_info_type {
 void subsegs_begin();
 
 segment_info_type* seg_info(segT segment);
-void subseg_change(segT segment, int subsegment); // only sets now_seg and now_subseg
+void subseg_change(segT segment, int subsegment); // sets now_seg and now_subseg, not frag_now
 void subseg_set(segT segment, int subsegment);
 segT subseg_get(const char* name);                 // finds or makes the section
 segT subseg_new(const char* name, int subsegment); // also makes the subsegment current

@@ -24,8 +24,8 @@ void input_file_pop(input_file_save&& saved)
     current = std::move(saved);
 }
 
-// A first line "#NO_APP" means that the file is scrubbed already. What is left of the line is a
-// comment or empty, and keeps the line numbers correct.
+// A first line "#NO_APP" means that the file is scrubbed already. The rest of the line stays in the
+// input, as a comment or an empty line, so that line numbers are correct.
 static void read_first_line()
 {
     int c = getc(current.f_in);
@@ -49,7 +49,7 @@ static void read_first_line()
 void input_file_open(const char* name, bool preprocess)
 {
     koda_check(name != nullptr);
-    app_pop({}); // the previous file may have text after its .end
+    app_pop({}); // forget text after the .end of the previous file
     current.lines = 0;
     current.in_line = false;
     current.preprocess = preprocess;

@@ -13,7 +13,7 @@ struct input_file_save {
     std::string file_name;
     bool preprocess = false;
     unsigned lines = 0;   // given to the scrubber so far
-    bool in_line = false; // the last one has no newline yet
+    bool in_line = false; // the last line has no newline yet
     app_save scrubber;
 };
 

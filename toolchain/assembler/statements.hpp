@@ -1,7 +1,7 @@
 // The statement reader: labels, assignments, directives, macro calls, instructions.
 //
-// Each function reads its part of a statement at input_line_pointer and moves that past it. The
-// last one ends the statement with demand_empty_rest_of_line().
+// Each function reads its part of a statement at input_line_pointer and moves the pointer past it.
+// The last of them ends the statement with demand_empty_rest_of_line().
 #pragma once
 
 #include "symbols.hpp"
@@ -25,7 +25,7 @@ struct pseudo_typeS {
 };
 
 extern char* input_line_pointer;
-extern char* buffer_limit;     // end of the lines in the buffer; contains a NUL
+extern char* buffer_limit;     // end of the lines in the buffer; points to a NUL
 extern symbolS* line_label;    // the label on this line
 extern bool mri_pending_align; // the next statement has to start at an even address
 
@@ -49,7 +49,7 @@ void read_begin();
 void read_a_source_file(const char* name);
 void read_print_statistics(FILE* stream);
 
-// Continues with the next buffer: of this input, a pushed one, or a suspended one.
+// Continues with the next buffer of this input, or with a new or a suspended input.
 void read_next_buffer();
 
 inline void skip_blank()
@@ -58,20 +58,20 @@ inline void skip_blank()
         ++input_line_pointer;
 }
 std::string read_name();
-bool skip_comma(); // with the blanks around it; false if there is none
+bool skip_comma(); // and the blanks around it; returns false if there is none
 bool is_it_end_of_statement();
 void demand_empty_rest_of_line();
 void ignore_rest_of_line();
 void s_ignore(int);
 
-offsetT absolute_value(const expressionS& value); // 0 if it is not a constant
+offsetT absolute_value(const expressionS& value); // 0 if VALUE is not a constant
 offsetT get_absolute_expression();
 segT get_known_segmented_expression(expressionS* result);
 
 // Reads and decodes a string in quotes, which is never freed. After an error, returns nullptr and
 // skips the statement.
 char* demand_copy_string(int* length);
-char* demand_copy_C_string(int* length); // an error if it contains a NUL
+char* demand_copy_C_string(int* length); // reports an error if it contains a NUL
 
 // Reads an assignment from its '=' on.
 void equals(const char* name);

@@ -28,9 +28,9 @@ constexpr char nameless[] = {'L', '0', dollar_separator, 0};
 
 struct dollar_label {
     int instance = 0;
-    unsigned scope = 0; // in which it was defined last
+    unsigned scope = 0; // the scope of the last definition
 };
-static std::unordered_map<int, int> fb_labels; // instances so far
+static std::unordered_map<int, int> fb_labels; // number of definitions of each label
 static std::unordered_map<int, dollar_label> dollar_labels;
 static unsigned dollar_scope = 1;
 
@@ -252,7 +252,7 @@ symbolS* colon(const char* name)
     return symbol;
 }
 
-// Omits a number that is 0.
+// Makes the generated name of a numbered label. Numbers that are 0 are omitted.
 static const char* label_name(int label, char separator, int instance)
 {
     static char name[32];
@@ -370,13 +370,13 @@ static void fold_absolute_part(expressionS& value)
     }
 }
 
-// The value of SYMBOL is another symbol plus a number.
+// Computes the value of a SYMBOL that is defined as another symbol plus a number.
 static bool resolve_reference(symbolS* symbol, const expressionS& value, offsetT* result)
 {
     symbolS* target = value.X_add_symbol;
     resolve_symbol_value(target);
     if (symbol->sy_mri_common)
-        return target->sy_resolved; // fixup_segment() uses its parts
+        return target->sy_resolved; // fixup_segment() uses the symbol and the number separately
     if (value.X_add_number == 0)
         copy_symbol_attributes(symbol, target);
     if (!S_IS_DEFINED(target) || S_IS_COMMON(target)) {
@@ -427,8 +427,8 @@ static bool resolve_binary(symbolS* symbol, const expressionS& value, offsetT* r
     return left->sy_resolved && right->sy_resolved;
 }
 
-// Computes the value of SYMBOL, which has no meaning if the symbol is equated to an undefined or
-// common one. Returns whether the value is final.
+// Computes the value of SYMBOL. It has no meaning if SYMBOL is equated to an undefined or common
+// symbol. Returns whether the value is final.
 static bool resolve_expression(symbolS* symbol, offsetT* result)
 {
     expressionS value = symbol->sy_value;

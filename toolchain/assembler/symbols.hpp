@@ -21,7 +21,7 @@ struct symbolS {
     expressionS sy_value;
     symbolS* sy_next;
     symbolS* sy_previous;
-    fragS* sy_frag; // what an O_constant value is relative to
+    fragS* sy_frag; // an O_constant value counts from the start of this fragment
     elf_obj_sy sy_obj;
     symbolS* sy_twin;  // links an awaited symbol and the copy that holds its present value
     unsigned sy_visit; // the present_address() call that computed the next field
@@ -46,7 +46,7 @@ void symbol_begin();
 
 symbolS* symbol_create(const char* name, segT segment, offsetT value, fragS* fragment);
 symbolS* symbol_new(const char* name, segT segment, offsetT value, fragS* fragment);
-symbolS* symbol_make(const char* name); // undefined, and not in the name table
+symbolS* symbol_make(const char* name); // makes an undefined symbol that is not in the name table
 symbolS* symbol_find(const char* name);
 symbolS* symbol_find_or_make(const char* name);
 void symbol_table_insert(symbolS* symbol);
@@ -55,12 +55,12 @@ void symbol_append(symbolS* addme, symbolS* target, symbolS** rootP, symbolS** l
 void symbol_insert(symbolS* addme, symbolS* target, symbolS** rootP);
 void symbol_remove(symbolS* symbol, symbolS** rootP, symbolS** lastP);
 
-symbolS* colon(const char* name); // define a label here
+symbolS* colon(const char* name); // defines a label at the current location
 
 // A symbol can be set several times. A use gets the value at that point, but uses before the first
 // setting get the last value. This returns the symbol that a use has to refer to.
 symbolS* symbol_for_use(symbolS* symbol);
-// The symbol that gets the next value.
+// Returns the symbol that gets the value when SYMBOL is set again.
 symbolS* symbol_for_setting(symbolS* symbol);
 // The symbol that relocations refer to.
 inline symbolS* symbol_for_output(symbolS* symbol)
@@ -132,7 +132,7 @@ inline bool is_equated_to_undefined(const symbolS* symbol)
     return symbol->sy_value.X_op == O_symbol && (!S_IS_DEFINED(symbol) || S_IS_COMMON(symbol));
 }
 
-// Dumps for -D and for a debugger; the short forms write to standard error.
+// Dumps for -D and for a debugger. Functions without FILE write to standard error.
 void print_symbol_value_1(FILE* file, const symbolS* symbol, int level = 0);
 void print_symbol_value(const symbolS* symbol);
 void print_expr(const expressionS* expression);

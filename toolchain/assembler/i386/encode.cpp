@@ -19,7 +19,7 @@ static bool may_need_size_prefix()
 {
     uint32_t modifier = insn.tm->opcode_modifier;
     if (modifier & (om_jump | om_jump_byte | om_jump_dword | om_jump_intersegment))
-        return false; // the functions that write jumps add it
+        return false; // the functions that write jumps add the prefix
     constexpr uint32_t x87 = 0xd8;
     constexpr uint32_t x87_mask = 0xf8;
     if (((insn.types[0] | insn.types[1]) & ot_mmx) || (insn.base_opcode & x87_mask) == x87 ||
@@ -297,7 +297,8 @@ private:
     int opens = 0;
 };
 
-// A number is a distance. Warns if it was written as a symbol, which suggests an address.
+// A number after a jump is its distance. Warns if it was written as a symbol, which suggests an
+// address.
 static offsetT distance_of(const expressionS* target)
 {
     if (insn.named_number)
@@ -402,7 +403,7 @@ static bool is_distance_to_got(const expressionS* value)
            (value->X_op == O_add && value->X_op_symbol->sy_value.X_op == O_subtract);
 }
 
-// The value counts from the start of the instruction, but the linker counts from the field.
+// The source counts the distance from the start of the instruction, the linker from the field.
 static void output_distance_to_got(instruction_bytes& out, expressionS distance)
 {
     distance.X_add_number = wrapping_add(distance.X_add_number, out.length);

@@ -8,7 +8,7 @@
 #include <string_table.hpp>
 
 constexpr int MAX_OPERANDS = 3;
-constexpr int MAX_EXPRESSIONS = 2; // of each kind in an instruction
+constexpr int MAX_EXPRESSIONS = 2; // displacements or immediates of an instruction
 constexpr int MAX_PREFIXES = 5;
 constexpr int none = -1;
 
@@ -29,7 +29,7 @@ struct i386_insn {
     uint32_t types[MAX_OPERANDS]; // as written; after matching, as the template uses them
     expressionS* disps[MAX_OPERANDS];
     expressionS* imms[MAX_OPERANDS];
-    int disp_reloc[MAX_OPERANDS]; // from an @ specifier
+    int disp_reloc[MAX_OPERANDS]; // relocation code from a specifier such as @GOT
     const reg_entry* regs[MAX_OPERANDS];
     const reg_entry* base_reg;
     const reg_entry* index_reg;
@@ -49,10 +49,10 @@ extern expressionS im_expressions[MAX_EXPRESSIONS];
 
 // Functions that return bool return false after reporting an error, unless noted.
 
-void enter(hash_control& table, const char* name, const void* value); // at start-up
+void enter(hash_control& table, const char* name, const void* value); // ends the run on failure
 void operands_begin();
 bool parse_operands(char* text);              // separated by commas; changes the text
-const reg_entry* parse_register(char** text); // moves past it; nullptr if there is none
+const reg_entry* parse_register(char** text); // moves *TEXT past the name; nullptr: unknown
 const char* output_invalid(char c);           // describes an invalid character for a message
 
 // The templates of one mnemonic.
@@ -65,7 +65,7 @@ bool match_template(const templates* candidates); // chooses the first one that 
 enum register_number { esp_number = 4, ebp_number = 5 };
 enum segment_number { es_segment, cs_segment, ss_segment, ds_segment, fs_segment, gs_segment };
 
-bool add_prefix(uint8_t byte);      // false: there are too many
-bool add_segment_prefix(int usual); // unless the written segment is the usual one
+bool add_prefix(uint8_t byte);      // returns false, without a message, if there are too many
+bool add_segment_prefix(int usual); // adds the written segment, unless it is USUAL
 bool encode_instruction();
 void output_instruction();

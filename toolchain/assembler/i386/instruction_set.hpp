@@ -10,7 +10,7 @@ enum operand_type : uint32_t {
     ot_reg16 = 0x2,
     ot_reg32 = 0x4,
     ot_imm8 = 0x8,   // immediates
-    ot_imm8s = 0x10, // ... that the processor extends with their sign
+    ot_imm8s = 0x10, // an immediate byte that the processor extends with its sign
     ot_imm16 = 0x20,
     ot_imm32 = 0x40,
     ot_imm1 = 0x80,   // the constant 1, which the encoding implies
@@ -18,8 +18,8 @@ enum operand_type : uint32_t {
     ot_disp16 = 0x400,
     ot_disp32 = 0x800,
     ot_mem8 = 0x1000,       // memory that an instruction with the suffix b uses
-    ot_mem16 = 0x2000,      // ... w
-    ot_mem32 = 0x4000,      // ... l, or none
+    ot_mem16 = 0x2000,      // memory that an instruction with the suffix w uses
+    ot_mem32 = 0x4000,      // memory that an instruction with the suffix l or none uses
     ot_base_index = 0x8000, // memory with a base or an index register
     ot_port_dx = 0x10000,
     ot_shift_cl = 0x20000,
@@ -27,7 +27,7 @@ enum operand_type : uint32_t {
     ot_debug = 0x80000,
     ot_test = 0x100000,
     ot_float_reg = 0x200000,
-    ot_float_acc = 0x400000, // the top of the stack
+    ot_float_acc = 0x400000, // the top of the x87 stack
     ot_sreg2 = 0x800000,     // es, cs, ss, ds
     ot_sreg3 = 0x1000000,    // fs, gs
     ot_acc = 0x2000000,
@@ -47,23 +47,23 @@ enum operand_type : uint32_t {
 };
 
 enum opcode_modifier : uint32_t {
-    om_w = 0x1,                   // bit 0 of the opcode: not a byte
-    om_d = 0x2,                   // bit 1 of the opcode: the operands are reversed
-    om_short_form = 0x10,         // the opcode contains the register
-    om_short_form_w = 0x20,       // ... of operand 1; bit 3: not a byte
-    om_seg2_short_form = 0x40,    // ... a segment register, times 8
-    om_seg3_short_form = 0x80,    // ... fs or gs
-    om_jump = 0x100,              // a distance that may grow
-    om_jump_intersegment = 0x200, // segment and offset
-    om_float_d = 0x400,           // as om_d, for the x87
+    om_w = 0x1,                   // bit 0 of the opcode is 0 for bytes, 1 for larger operands
+    om_d = 0x2,                   // bit 1 of the opcode reverses the operands
+    om_short_form = 0x10,         // the opcode contains the number of a register
+    om_short_form_w = 0x20,       // the opcode contains register operand 1; bit 3 is 0 for bytes
+    om_seg2_short_form = 0x40,    // the opcode contains the number of a segment register, times 8
+    om_seg3_short_form = 0x80,    // bit 3 of the opcode selects gs instead of fs
+    om_jump = 0x100,              // a jump whose distance may need more than a byte
+    om_jump_intersegment = 0x200, // a jump or call to a segment and an offset
+    om_float_d = 0x400,           // bit 10 of the opcode reverses the operands (x87)
     om_no_modrm = 0x800,
     om_modrm = 0x1000,
     om_copy_reg_to_third = 0x2000,
-    om_jump_byte = 0x4000,           // a distance of a byte only
-    om_jump_dword = 0x8000,          // ... of 32 bits only
-    om_reverse_reg_regmem = 0x10000, // two registers swap their fields
+    om_jump_byte = 0x4000,           // a jump whose distance is always a byte
+    om_jump_dword = 0x8000,          // a call, whose distance always has 32 bits
+    om_reverse_reg_regmem = 0x10000, // two registers swap their fields in the ModR/M byte
     om_data16 = 0x20000,             // the mnemonic implies the suffix w
-    om_data32 = 0x40000,             // ... l
+    om_data32 = 0x40000,             // the mnemonic implies the suffix l
     om_copy_reg_to_second = 0x80000,
 };
 
@@ -90,8 +90,8 @@ struct prefix_entry {
     uint8_t prefix_code;
 };
 
-constexpr uint8_t DATA_PREFIX = 0x66; // the other operand size
-constexpr uint8_t ADDR_PREFIX = 0x67; // the other address size
+constexpr uint8_t DATA_PREFIX = 0x66; // switches between 16-bit and 32-bit operands
+constexpr uint8_t ADDR_PREFIX = 0x67; // switches between 16-bit and 32-bit addresses
 constexpr uint8_t REPE_PREFIX = 0xf3;
 constexpr uint8_t REPNE_PREFIX = 0xf2;
 

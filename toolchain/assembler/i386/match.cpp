@@ -20,7 +20,7 @@ static uint32_t match(uint32_t given, uint32_t wanted)
 // Two registers must have the same size, unless the template requires different ones.
 static bool sizes_agree(const uint32_t overlaps[], const uint32_t wanted[], int a, int b)
 {
-    // An accumulator has the size that was written.
+    // An accumulator in the template has no size, so use that of the written register.
     auto size_of = [&](int n) {
         return (overlaps[n] & ot_acc ? insn.types[n] : overlaps[n]) & ot_reg;
     };
@@ -33,7 +33,8 @@ static bool sizes_agree(const uint32_t overlaps[], const uint32_t wanted[], int 
     return allowed ? (size_a & size_b & allowed) != 0 : (size_a & size_b) == 0;
 }
 
-// If the opcode has a direction bit, also tries the reverse order, and stores the bit in *REVERSED.
+// Whether T accepts the operands, perhaps in reverse order. *REVERSED is then the modifier that
+// allows this, otherwise 0.
 static bool matches(const insn_template* t, uint32_t overlaps[], uint32_t* reversed)
 {
     *reversed = 0;
@@ -90,7 +91,7 @@ static bool choose_suffix(const uint32_t overlaps[])
         if (!insn.regs[n] || !(insn.types[n] & ot_reg) || !(overlaps[n] & (ot_reg | ot_acc)))
             continue;
         reg = insn.regs[n];
-        // `movb %esi,%eax' would use %dh.
+        // Only the first four registers have a low byte: `movb %esi,%eax' would use %dh.
         has_bytes &= (reg->reg_type & ot_reg8) || reg->reg_num < 4;
         has_sizes = insn.tm->operand_types[n] & (ot_reg32 | ot_acc);
     }
@@ -128,7 +129,7 @@ static bool size_immediate(uint32_t wanted, uint32_t* type)
         koda_bad("no opcode suffix given; can't determine immediate size");
         return false;
     }
-    // With om_w, the memory operand needs a size, which add_size_prefix() demands.
+    // With om_w, there is no default size: add_size_prefix() will report an error.
     if (!(insn.tm->opcode_modifier & om_w))
         insn.suffix = 'l';
     return true;

@@ -14,7 +14,7 @@ hash_control reg_hash;
 static constexpr const char* ordinal_names[] = {"first", "second", "third"};
 
 static struct character_classes {
-    char register_chars[256]; // in lower case
+    char register_chars[256]; // the same character in lower case; 0: not in names of registers
     bool operand_chars[256];
     bool identifier_chars[256];
 } chars;
@@ -135,7 +135,7 @@ static bool parse_value(char* text, expressionS* value)
         koda_bad("GOTOFF needs a symbol");
         return false;
     }
-    // i386_validate_fix() will turn this into a GOTOFF relocation again.
+    // i386_validate_fix() will turn this difference into a GOTOFF relocation.
     make_got_relative(value);
     code = BFD_RELOC_32;
     return true;
@@ -246,7 +246,7 @@ static bool base_index_operand(char* p)
                 koda_bad("expecting scale factor of 1, 2, 4, 8; got %ld", scale);
                 return false;
             }
-            // `table(%eax,4)' is not `table(,%eax,4)'.
+            // In `table(%eax,4)', %eax is the base, which is not multiplied.
             if (scale != 1 && !insn.index_reg)
                 koda_warn("no index register for the scale factor %ld", scale);
             insn.log2_scale_factor = std::countr_zero(unsigned(scale));
@@ -361,7 +361,7 @@ static bool i386_operand(char* text)
     return memory_operand(text);
 }
 
-// Splits the operands at their commas.
+// Splits the text at commas, and parses each operand.
 bool parse_operands(char* p)
 {
     for (;;) {

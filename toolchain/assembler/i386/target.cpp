@@ -79,7 +79,8 @@ symbolS* md_undefined_symbol(const char* name)
 void make_got_relative(expressionS* symbol)
 {
     symbolS* base = symbol->X_add_symbol;
-    // The relocation of a local symbol refers to its section, whose symbol must exist by then.
+    // The relocation of a local symbol refers to the symbol of its section. Create that in time for
+    // the symbol table.
     if (!S_IS_EXTERNAL(base) && S_IS_DEFINED(base) && is_normal_section(S_GET_SEGMENT(base)))
         section_symbol(S_GET_SEGMENT(base));
     symbol->X_op = O_subtract;
@@ -184,7 +185,7 @@ void md_create_long_jump(char* bytes, addressT from, addressT to, fragS* fragmen
 
 void i386_align_code(fragS* fragment, int count)
 {
-    // Entry N does nothing in N + 1 bytes.
+    // Entry N has N + 1 bytes of instructions that do nothing.
     static constexpr std::string_view f32_patt[] = {
         "\x90",
         "\x89\xf6",
@@ -222,7 +223,7 @@ void i386_align_code(fragS* fragment, int count)
     if (size_t(count) <= patterns.size()) {
         memcpy(bytes, patterns[size_t(count) - 1].data(), size_t(count));
     } else {
-        // A jump over the rest.
+        // Jump over the other bytes.
         memset(bytes, '\x90', size_t(count));
         bytes[0] = '\xeb';
         bytes[1] = char(count - md_short_jump_size);

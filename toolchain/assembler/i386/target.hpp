@@ -16,8 +16,8 @@ void md_assemble(char* line); // one instruction
 void i386_print_statistics(FILE* stream);
 
 extern bool flag_16bit_code;                    // .code16
-extern symbolS* GOT_symbol;                     // _GLOBAL_OFFSET_TABLE_, once mentioned
-symbolS* md_undefined_symbol(const char* name); // nullptr: not a special symbol
+extern symbolS* GOT_symbol;                     // _GLOBAL_OFFSET_TABLE_; null: not used yet
+symbolS* md_undefined_symbol(const char* name); // nullptr if NAME is not special
 void make_got_relative(expressionS* symbol); // makes it the distance from the global offset table
 // Handles @GOTOFF after a symbol in data, as in jump tables of position-independent code.
 void md_data_specifier(expressionS* value);
@@ -28,7 +28,7 @@ enum { conditional_jump = 4, unconditional_jump = 8 };
 struct relax_type {
     int rlx_forward; // longest distances, from the byte after the opcode
     int rlx_backward;
-    int rlx_length; // bytes more than in the shortest form
+    int rlx_length; // additional bytes, compared with the shortest form
     int rlx_more;   // the next larger state, 0: none
 };
 extern const relax_type md_relax_table[];
@@ -36,7 +36,7 @@ extern const relax_type md_relax_table[];
 void md_estimate_size_before_relax(fragS* fragment, segT segment);
 void md_convert_frag(fragS* fragment); // writes the jump in its final size
 
-// The jumps of a .word table.
+// Jumps for .word values that are too large (see broken_word).
 constexpr int md_short_jump_size = 2;
 constexpr int md_long_jump_size = 5;
 void md_create_short_jump(char* bytes, addressT from, addressT to);
@@ -49,7 +49,7 @@ void i386_align_code(fragS* fragment, int count);
 // Reads a floating-point number of type f, d or x. Returns an error text or nullptr.
 const char* md_atof(int type, char* bytes, int* size);
 
-// Fixups.
+// Functions for fixups.
 void md_apply_fix3(fixS* fixup, offsetT value);
 addressT md_pcrel_from(const fixS* fixup);
 void i386_validate_fix(fixS* fixup);

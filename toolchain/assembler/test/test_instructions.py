@@ -26,7 +26,7 @@ CHOICES = [
     ("filds 4(%eax)", "df4004"), ("fistps (%eax)", "df18"),
     ("cmovc %eax,%edx", "0f42d0"), ("cmovnbl (%eax),%edx", "0f4310"), ("rep nop", "f390"),
     ("rep bsfl %eax,%ecx", "f30fbcc8"), ("rep ret", "f3c3"), ("retl", "c3"), ("calll *%eax", "ffd0"),
-    ("calll 0x12345678", "e874563412"),  # an address: the linker adds the distance to it
+    ("calll 0x12345678", "e874563412"),  # an address: the linker turns it into a distance
     ("ljmp *(%eax)", "ff28"), ("ljmp (%eax)", "ff28"), ("lcall *4(%eax)", "ff5804"),
     # If the destination is not the top of the stack, compilers write fsub for the manual's FSUBR.
     ("fsub %st,%st(3)", "dce3"), ("fsubr %st,%st(3)", "dceb"), ("fsubrp %st,%st(1)", "dee9"),
@@ -41,7 +41,7 @@ CHOICES = [
     (".code16; jmp *%bx; jmp *%ebx; callw *%bx; loopl .; iret", "ffe3" "66ffe3" "ffd3" "67e2fd" "cf"),
     (".code16; jecxz .+5; jcxz .+4; call 4; ret", "67e302" "e302" "66e804000000" "66c3"),
     (".code16; nop; .p2align 4; .code32; nop; .p2align 2", "90eb0d" + "90" * 13 + "908d7600"),
-    # lea (%si),%si and lea (%di),%di
+    # The padding is lea (%si),%si and lea (%di),%di.
     (".code16; nop; .p2align 2; int $4; int $4; .p2align 4", "908d7400" "cd04cd04" "8db400008dbd0000"),
 ]
 

@@ -18,10 +18,10 @@ LABELS = [
     (".text 2\n.byte 2\n.text 1\n.byte 1\n.text 2\n.byte 3\n.text -1\n.byte 9", "09010203"),
     (".data\n.previous\n.byte 1", "01"),
     (".bss\n.previous\n.byte 1\n.struct 0\n.previous\n.byte 2", "0102"),
-    # Each use of a symbol that is set several times gets the value at that point...
+    # If a symbol is set several times, each use gets the value at that point.
     ("x = a\n.byte x-s\nx = b\n.byte x-s\ns: a: nop\nb:", "000190"),
     ("s: p = s\n.rept 3\n.byte p-s\np = p+8\n.endr", "000810"),
-    # ...but uses before the first setting get the last value.
+    # Uses before the first setting of a symbol get its last value.
     ("s: .byte n, x-s\nn = 0\nx = s\n.irp i,1,2\n.byte x-s\nx = x+\\i\nn = n+1\n.endr", "02030001"),
     # A distance is a number if the number of bytes in between is known.
     ("a: .ascii \"12345\"\n.fill 2,2\nlen = .-a\n.rept len-7\n.byte len\n.endr\naddl $len,%eax",
