@@ -18,14 +18,14 @@ struct script_text {
         line(name + address + " : { " + inputs + " }" + fill);
     }
 
-    // Output sections that contain the input sections of the same name.
+    // Adds output sections that contain the input sections of the same name.
     void own(std::initializer_list<const char*> names)
     {
         for (std::string name : names)
             section(name, "*(" + name + ")");
     }
 
-    // The relocations of a section. LINKONCE is the letter for its link-once inputs.
+    // Adds the relocations of a section. LINKONCE is the letter for its link-once inputs.
     void relocations(const std::string& name, const std::string& linkonce)
     {
         for (const char* kind : {".rel", ".rela"})
@@ -33,7 +33,7 @@ struct script_text {
                     "*(" + (kind + name) + ") *(" + kind + ".norvik.linkonce." + linkonce + "*)");
     }
 
-    // A table of functions to call, and the symbols around it.
+    // Adds a table of functions to call, and the symbols around it.
     void function_table(const std::string& name)
     {
         line("PROVIDE (__" + name + "_start = .);");

@@ -30,7 +30,8 @@ set_info& set_of(bfd_link_hash_entry* h, bfd_reloc_code_real_type reloc)
     return sets.emplace_back(set_info{h, reloc, {}});
 }
 
-// The relocation of an entry, in the output format or else the input format; null if none has it.
+// The relocation type for entries of the set. If the output format does not have it, that of the
+// input format is used; null if neither has it.
 const reloc_howto_type* howto_of(const set_info& set)
 {
     bfd* file = state.output_bfd;
@@ -108,7 +109,7 @@ void tetherctor_add_set_entry(bfd_link_hash_entry* h, bfd_reloc_code_real_type r
 void tetherctor_build_sets()
 {
     statement_list* outer = std::exchange(stat_ptr, &constructor_list);
-    // The newest first.
+    // The newest set comes first.
     std::for_each(sets.rbegin(), sets.rend(), build_set);
     stat_ptr = outer;
 }

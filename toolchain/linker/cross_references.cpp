@@ -15,7 +15,7 @@ struct cref_ref {
     bool def;
 };
 
-// The newest file last; tables show it first.
+// The files that mention each symbol, the newest last. Tables show the newest first.
 std::unordered_map<std::string, std::vector<cref_ref>> crefs;
 
 constexpr size_t file_column = 50;
@@ -118,7 +118,7 @@ static void check_refs(const bfd_link_hash_entry* h, bfd* file, const section_na
             continue;
         for (const arelent* reloc : relocs_of(file, section, symbols)) {
             const asymbol* symbol = *reloc->sym_ptr_ptr;
-            // References to local symbols name their section.
+            // References to local symbols name only their section.
             if (strcmp(symbol->name, h->root.string) == 0 ||
                 (file == definition->owner && symbol->section == definition))
                 einfo("%X%C: prohibited cross reference from %s to `%T' in %s\n", file, section,

@@ -5,6 +5,6 @@
 #include "tether.hpp"
 
 void add_cref(const char* name, bfd* file, asection* section);
-void forget_crefs(const bfd* file); // a library that is not linked after all
+void forget_crefs(const bfd* file); // for a library that is not linked after all
 void output_cref(FILE* stream);
 void check_nocrossrefs();

@@ -117,14 +117,14 @@ static void size_dynamic_sections()
             command_line.interpreter ? command_line.interpreter : default_interpreter;
         interp->contents = reinterpret_cast<bfd_byte*>(const_cast<char*>(name));
         interp->size = strlen(name) + 1;
-        // The library counts program headers by the contents of the output.
+        // The library makes a program header for .interp only if its output section has a size.
         interp->output_section->size = interp->size;
     } else if (!relocatable_link() && !shared_link()) {
         drop_words_of_dynamic_linker();
     }
 }
 
-// An input can contain a warning for those who link it. The output does not get it.
+// An input can contain a warning for those who link it. The warning is not copied to the output.
 static void show_warnings()
 {
     for (const input_statement* entry : file_chain) {

@@ -29,8 +29,8 @@ void setup_elf_link()
     static x86_parameters parameters;
     _bfd_elf_linker_x86_set_options(&link_info, &parameters);
 
-    // The library does not export this function. In the target's table of functions, it is between
-    // two that are exported.
+    // The library does not export its setup function. In the target's table of functions, it is
+    // between two functions that are exported.
     constexpr size_t longest_record = 256;
     auto record = static_cast<const function*>(state.output_bfd->xvec->backend_data);
     for (size_t n = 0; n < longest_record; ++n)

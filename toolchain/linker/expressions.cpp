@@ -153,7 +153,8 @@ etree_value_type folding::unary(const etree_type* tree) const
     }
 }
 
-// Signed, in 64 bits because the smallest number divided by -1 overflows 32.
+// Divides signed numbers, in 64 bits because the smallest number divided by -1 does not fit into
+// 32.
 static addressT divide(int code, addressT left, addressT right)
 {
     if (!right)
@@ -279,7 +280,8 @@ etree_value_type folding::section(const etree_type* tree) const
 
 etree_value_type folding::name(const etree_type* tree) const
 {
-    // PHDRS needs final values while the script is read, before there is an output file.
+    // The expressions of PHDRS are evaluated while the script is read, before there is an output
+    // file.
     if (phase == lang_first_phase_enum || !state.output_bfd)
         return {};
     switch (tree->node_code) {

@@ -2,7 +2,7 @@
 // of the output gets its addresses.
 //
 // A value is a number relative to an output section, so that a symbol assigned in a section moves
-// with it; "*ABS*" makes it absolute.
+// with it. Values relative to the section "*ABS*" are absolute.
 #pragma once
 
 #include "script_scanner.hpp"
@@ -25,7 +25,7 @@ struct etree_type {
     enum node_class node_class = etree_value;
     etree_type* cond = nullptr; // the condition of ?:
     etree_type* lhs = nullptr;
-    etree_type* rhs = nullptr;  // the right operand, the only one, or the assigned value
+    etree_type* rhs = nullptr;  // the right operand, the only operand, or the assigned value
     const char* name = nullptr; // the name, or the assigned symbol; may be null
     addressT value = 0;         // the number, or the offset in SECTION
     asection* section = nullptr;
@@ -40,7 +40,7 @@ struct etree_value_type {
 
 enum lang_phase_type { lang_first_phase_enum, lang_allocating_phase_enum, lang_final_phase_enum };
 
-// These functions fold constants.
+// These functions make trees. Constant expressions become a single number.
 etree_type* exp_intop(addressT value);
 etree_type* exp_relop(asection* section, addressT value);
 etree_type* exp_binop(int code, etree_type* lhs, etree_type* rhs);
@@ -59,10 +59,10 @@ etree_value_type exp_fold_tree(etree_type* tree, output_section_statement* curre
 // statements changes them again.
 void exp_restore_symbols();
 
-// In shared objects, addresses outside of sections are relative to this one and move with it.
+// In shared objects, addresses outside of sections are relative to this section and move with it.
 extern output_section_statement* section_before_dot;
 
-// The value of a constant expression, or FALLBACK without a tree. An error message names WHAT.
+// The value of a constant expression, or FALLBACK if TREE is null. An error message names WHAT.
 addressT exp_get_vma(etree_type* tree, addressT fallback, const char* what, lang_phase_type phase);
 
 // Calls VISIT with TREE and all nodes below it.

@@ -26,8 +26,8 @@ static void for_each_input(output_section_statement* os,
 static bool has_unwinder()
 {
     constexpr const char* functions[] = {
-        "_Unwind_RaiseException",            // every unwinder for exceptions has this,
-        "dl_iterate_phdr", "_dl_find_object" // and finds the frames by one of these
+        "_Unwind_RaiseException",            // every unwinder for exceptions has this function
+        "dl_iterate_phdr", "_dl_find_object" // unwinders find the frames by one of these
     };
     return bfd_get_section_by_name(state.output_bfd, ".dynamic") ||
            std::any_of(std::begin(functions), std::end(functions), [](const char* name) {
@@ -39,7 +39,8 @@ void drop_unused_frames()
 {
     if (!is_elf(state.output_bfd) || !(relocatable_link() || has_unwinder()))
         return;
-    // The library expects the inputs of an output section in map_head, later used for link orders.
+    // The library expects the inputs of an output section in map_head. Later, this field is used
+    // for link orders.
     for (output_section_statement* os : output_sections)
         if (asection* output = os->bfd_section)
             for_each_input(os, [output](asection* section) {
@@ -189,8 +190,8 @@ void add_exception_table()
     os->unnamed = true;
     os->region = frames->region;
     constexpr int version = 1;
-    // The encodings of the address of .eh_frame, of the list's length and of its entries. There is no
-    // list yet.
+    // After the version come the encodings of the address of .eh_frame, of the list's length and of
+    // its entries. The last two are omitted, since there is no list yet.
     for (int byte : {version, relative_to_field | signed_word, omitted, omitted})
         add_data(os, BYTE, exp_intop(addressT(byte)));
     add_data(os, LONG, exp_binop('-', exp_nameop(ADDR, frames->name), exp_nameop(NAME, ".")));

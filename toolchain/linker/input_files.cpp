@@ -268,7 +268,8 @@ void open_input_bfds(statement_list& list, bool force)
                 open_input(list, file, force);
         } else if (s->type == lang_wild_statement_enum) {
             const char* name = static_cast<wild_statement*>(s)->filename;
-            // Inputs are loaded at their own place: here, an archive could be searched too early.
+            // A file that is also an input is loaded at its own place. If it is an archive, this
+            // place could be too early to search it.
             if (name && !is_pattern(name) && !find_input(name))
                 lookup_name(name);
         }

@@ -89,7 +89,7 @@ static void multiple_common(bfd_link_info*, bfd_link_hash_entry* h, bfd* file,
         einfo("%B: warning: %s here\n", old_file, old_one);
 }
 
-// The linker will define this symbol itself, so it is not put on the list of undefined ones.
+// The linker will define this symbol itself, so it is not put on the list of undefined symbols.
 static void make_undefined(bfd_link_hash_entry* h, bfd* file)
 {
     if (h->type != bfd_link_hash_new)
@@ -157,7 +157,7 @@ static void warning_callback(bfd_link_info*, const char* text, const char* symbo
 static void undefined_symbol(bfd_link_info*, const char* name, bfd* file, asection* section,
                              bfd_vma address, bool)
 {
-    constexpr int most_reports = 5; // of one symbol in a row
+    constexpr int most_reports = 5; // successive reports about one symbol
     static std::unordered_set<std::string> reported;
     static std::string last;
     static int count;

@@ -12,7 +12,7 @@
 
 #include <algorithm>
 
-// Both passes over the statements begin with the symbols as the inputs define them.
+// Like assign_symbols(), this begins with the symbols as the inputs define them.
 static void compute_sizes(bool relax)
 {
     exp_restore_symbols();
@@ -50,7 +50,8 @@ static void define_if_wanted(const std::string& name, addressT value)
     h->u.def.section = bfd_abs_section_ptr;
 }
 
-// Inputs can refer to the start and the size of output sections by these symbols.
+// Defines the symbols .startof.NAME and .sizeof.NAME, by which inputs refer to the address and size
+// of the output section NAME.
 static void lang_set_startof()
 {
     if (relocatable_link())
@@ -100,7 +101,8 @@ static void check_relocs()
 }
 
 // Reports sections that are loaded over each other. In a memory image, one would overwrite the
-// other: an error. ELF files contain both: a warning, if they also share run-time addresses.
+// other, which is an error. An ELF file contains both, so there is only a warning, and only if they
+// also share run-time addresses.
 static void check_load_addresses()
 {
     bool elf = is_elf(state.output_bfd);
@@ -124,7 +126,8 @@ static void check_load_addresses()
     }
 }
 
-// Warns if sections of an already linked program move: it has no relocations to adjust it.
+// Warns if sections of an already linked program move. Such a program has no relocations by which
+// its code could be adjusted.
 static void check_linked_programs()
 {
     for (const input_statement* file : file_chain) {
@@ -163,7 +166,7 @@ void lang_process()
     lang_place_orphans();
     tetheremul_before_allocation();
 
-    // Program headers count in SIZEOF_HEADERS, so they come first.
+    // SIZEOF_HEADERS includes the program headers, so record them first.
     lang_record_phdrs();
     compute_sizes(false);
     if (command_line.relax)

@@ -260,7 +260,8 @@ static void set_library_defaults()
     link_info.maxpagesize = page;
     link_info.commonpagesize = page;
     link_info.path_separator = ':';
-    link_info.dynamic_undefined_weak = -1; // dynamic in libraries: programs may define them
+    // Undefined weak symbols of shared objects are dynamic: programs may define them.
+    link_info.dynamic_undefined_weak = -1;
 }
 
 // Closes the output and gives it its name, or ends the program if there were errors.

@@ -108,7 +108,7 @@ public:
     }
 
 private:
-    addressT print_dot = 0; // end of what was printed so far
+    addressT print_dot = 0; // the address after what was printed so far
 
     static void print_blanks() { pad_to_column(config.map_file, 0, address_column); }
 

@@ -3,7 +3,7 @@
 
 #include "statements.hpp"
 
-// Called during the link; each prints its own heading first.
+// These are called during the link. Each prints a heading at its first call.
 void map_archive_member(bfd* member, const char* symbol);
 void map_common_symbol(const char* name, addressT size, bfd* file);
 void map_set_element(const char* set, const char* name, asection* section, addressT value);

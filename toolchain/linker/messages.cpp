@@ -19,8 +19,8 @@ struct {
     std::string source, function;
 } last;
 
-// Formats one message. The library's formats for a linker are accepted too; they have a `p' before
-// the letters for objects (%pA is a section).
+// Formats one message. Also accepts the library's formats, which have a `p' before the letters for
+// objects, as in %pA for a section.
 class message {
 public:
     message(const char* format, const message_argument* arguments) : next(arguments)
@@ -260,7 +260,7 @@ asymbol** symbols_of(bfd* file, const char* failure)
     long size = bfd_get_symtab_upper_bound(file);
     if (size < 0)
         fatal(failure, file);
-    // Allocated with the file, with room for at least the terminating null.
+    // The memory belongs to FILE, and has room for at least the terminating null.
     auto symbols = static_cast<asymbol**>(bfd_zalloc(file, bfd_size_type(size) + sizeof(asymbol*)));
     long count = bfd_canonicalize_symtab(file, symbols);
     if (count < 0)

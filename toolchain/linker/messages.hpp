@@ -30,7 +30,7 @@ template <class... T> void finfo(FILE* stream, const char* format, const T&... v
     vfinfo(stream, format, arguments);
 }
 
-// Both streams may go to the same place, so write all earlier output first.
+// Standard output and standard error may go to the same place, so write all earlier output first.
 template <class... T> void einfo(const char* format, const T&... values)
 {
     fflush(stdout);
@@ -42,13 +42,13 @@ template <class... T> void info_msg(const char* format, const T&... values)
     finfo(stdout, format, values...);
 }
 
-// Only while a map file is open.
+// Call this only while a map file is open.
 template <class... T> void minfo(const char* format, const T&... values)
 {
     finfo(config.map_file, format, values...);
 }
 
-// Messages with %F.
+// For messages with %F, which end the program.
 template <class... T> [[noreturn]] void fatal(const char* format, const T&... values)
 {
     einfo(format, values...);
@@ -69,7 +69,7 @@ std::string demangle(const char* name);
 asymbol** symbols_of(bfd* file, const char* failure = "%B%F: could not read symbols: %E\n");
 std::vector<arelent*> relocs_of(bfd* file, asection* section, asymbol** symbols);
 
-// Messages of the library.
+// Functions for messages of the library.
 void catch_library_messages();
 void library_einfo(const char* format, ...);
 void library_info(const char* format, ...);

@@ -1,5 +1,5 @@
 // The libraries that the shared objects of the link need.
 #pragma once
 
-// Links those that are not linked yet, and warns about those that are not found.
+// Links needed libraries that are not linked yet, and warns about those that are not found.
 void add_needed_libraries();

@@ -64,8 +64,8 @@ static void check_relocations(bfd* file, asection* section)
         fatal("%F%P: %B: can't read the relocations of section %A: %E\n", file, section);
 }
 
-// The library has separate tables for local and other symbols. Some of its functions choose by a
-// symbol's position, others by its binding, so both must agree.
+// The library has separate tables for local and other symbols. Some of its functions choose the
+// table by a symbol's position, others by its binding, so both must agree.
 static void check_symbols(bfd* file)
 {
     Elf32_Ehdr head;

@@ -3,5 +3,5 @@
 
 #include "tether.hpp"
 
-// Ends the link if they are invalid.
+// Ends the link if relocations or symbols of FILE are invalid.
 void check_object(bfd* file);

@@ -183,11 +183,11 @@ void help(const char*);
 
 enum dash_kind { ONE_DASH, TWO_DASHES, NO_HELP };
 
-// A row without help text is an alias for the row above.
+// The help lists a row without help text together with the row above it.
 struct tether_option {
-    const char* name; // null: only a letter
+    const char* name; // null: the option has only a letter
     char shortopt;
-    const char* arg; // its name in the help, may be empty; null: no argument
+    const char* arg; // the argument's name in the help, may be empty; null: no argument
     dash_kind control;
     const char* doc;
     void (*action)(const char* argument);
@@ -227,7 +227,7 @@ const tether_option tether_options[] = {
      unpaged_writable},
     {"output", 'o', "FILE", TWO_DASHES, "Set output file name",
      [](const char* a) {
-         if (*a == '-') // also for -no-pie, which means -n -o -pie
+         if (*a == '-') // as in -no-pie, which is read as -n -o -pie
              fatal("%P%F: no file name after -o, but `%s'\n", a);
          lang_add_output(a, false);
      }},
@@ -356,7 +356,7 @@ const tether_option tether_options[] = {
 
 // ---- Help
 
-// The names of a row, and of the aliases in the rows below it.
+// The names in ROW, and in the rows without help text below it.
 std::string help_names(const tether_option* row)
 {
     std::string text;
@@ -403,7 +403,7 @@ void help(const char*)
 
 // ---- Parsing
 
-constexpr int first_code = 256; // of long names
+constexpr int first_code = 256; // the first code of a long option
 
 // Aliases have the same code, so that an abbreviation of both is not ambiguous.
 int code_of(const tether_option& option)
@@ -416,7 +416,7 @@ int code_of(const tether_option& option)
 
 std::string short_options()
 {
-    std::string text = "-"; // returns inputs in order, with code 1
+    std::string text = "-"; // makes getopt return inputs in order, with code 1
     for (const tether_option& option : tether_options)
         if (option.shortopt)
             text += std::string(1, option.shortopt) + (option.arg ? ":" : "");
@@ -484,7 +484,7 @@ void parse_args(int argc, char** argv)
             break;
         apply_option(code);
     }
-    // What follows "--".
+    // All arguments after "--" are inputs.
     for (; optind < argc; ++optind)
         lang_add_input_file(argv[optind], lang_input_file_is_file_enum);
     if (group_open)

@@ -15,8 +15,8 @@ void lang_add_nocrossref(std::vector<const char*> sections)
 // The overlay being read.
 static struct {
     bool open;
-    etree_type* vma; // address of the next member; lma: its load address
-    etree_type* lma;
+    etree_type* vma; // address of the next member
+    etree_type* lma; // load address of the next member
     etree_type* largest;
     bool nocrossrefs;
     std::vector<output_section_statement*> members;

@@ -21,7 +21,7 @@ memory_region* lang_memory_region_lookup(const char* name)
     return region;
 }
 
-// A misspelt region would place its sections at address 0.
+// Warns about undeclared regions: a misspelt name would place sections at address 0.
 void check_regions_are_declared()
 {
     for (const memory_region* region : memory_regions)
@@ -100,7 +100,8 @@ bool has_program_headers()
     return !program_headers.empty();
 }
 
-// Sections that only contain data of the script get their flags later, with their sizes.
+// Sections that only contain data from the script get their flags when their sizes are computed.
+// Until then, their statements show whether they will be in memory.
 static bool will_be_in_memory(output_section_statement* os)
 {
     if (os->bfd_section->flags & SEC_ALLOC || os->bfd_section->linker_has_input)

@@ -10,7 +10,7 @@ struct memory_region {
     addressT length;
     addressT current;       // the next free address
     addressT load_distance; // from the last section's address to its load address
-    bool is_declared;       // by MEMORY, not only mentioned
+    bool is_declared;       // declared by MEMORY, not only mentioned
 };
 
 constexpr char default_region[] = "*default*";
@@ -24,8 +24,8 @@ memory_region* region_of(const output_section_statement* os);
 void lang_check_attributes(const char* letters);
 void reset_memory_regions();
 void reset_load_addresses();
-// Sets the load address of OS. Without AT, it is the section's address if the script gives one, or
-// else as far from that address as for the previous section in the region.
+// Sets the load address of OS. Without AT, it is the section's address if the script sets that.
+// Otherwise it is as far from the section's address as for the previous section in the region.
 void set_load_address(output_section_statement* os, lang_phase_type phase);
 
 struct lang_phdr {

@@ -1,5 +1,5 @@
-// A recursive-descent parser: each rule of the grammar is a function of that name. Functions change
-// the scanner's state for parts that need other tokens.
+// A recursive-descent parser: each rule of the grammar is a function with the rule's name.
+// Functions change the scanner's state for parts that need other tokens.
 #include "script_grammar.hpp"
 
 #include "emulation.hpp"
@@ -69,7 +69,6 @@ static const char* name()
     return expect(NAME).name;
 }
 
-// (NAME)
 static const char* name_in_parentheses()
 {
     expect('(');
@@ -97,7 +96,7 @@ static etree_type* exp_in_parentheses()
     return result;
 }
 
-static bool reads_length; // of a memory region
+static bool reads_length; // while the LENGTH of a memory region is read
 
 // LENGTH = 4096M does not fit into 32 bits, and becomes 0xffffffff.
 static addressT value_of(const token& number)
@@ -748,7 +747,7 @@ static void ifile_p1()
         low_level_library();
         break;
     case FLOAT:
-    case NOFLOAT: // no effect
+    case NOFLOAT: // ignored
         break;
     case VERSION:
         version();
@@ -779,7 +778,7 @@ static void ifile_p1()
         input_list(false);
         lang_leave_group();
         break;
-    case MAP: // no effect
+    case MAP: // ignored
         name_in_parentheses();
         break;
     case INCLUDE:
@@ -899,7 +898,7 @@ static void mri_script_command()
     case BASE:
         mri_base(exp());
         break;
-    case TRUNCATE: // symbols keep their length
+    case TRUNCATE: // ignored: symbols keep their length
         expect(INT);
         break;
     case INCLUDE:

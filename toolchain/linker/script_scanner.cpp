@@ -1,4 +1,4 @@
-// "a*b" is a file pattern in the state SCRIPT, but an expression in others.
+// "a*b" is a file pattern in the state SCRIPT, but an expression in other states.
 
 #include "script_scanner.hpp"
 
@@ -132,7 +132,7 @@ const std::unordered_map<std::string_view, keyword> keywords = {
     {"local", {LOCAL, VERS_NODE}},
 };
 
-// Longer ones come first.
+// Longer operators come first.
 constexpr struct {
     std::string_view text;
     int code;
@@ -205,7 +205,7 @@ const characters& names_of(lex_state state)
 constexpr char hexadecimal[] = "0123456789ABCDEFabcdef";
 
 struct number {
-    size_t length = 0; // of its text; 0: there is none
+    size_t length = 0; // of the text; 0: there is no number
     uint64_t value = 0;
 };
 
@@ -430,7 +430,7 @@ const script_position* statement_position;
 
 void push_input(const char* name, std::string text, unsigned line)
 {
-    inputs.reserve(deepest_include); // there are pointers into the elements
+    inputs.reserve(deepest_include); // pointers into the elements must stay valid
     inputs.push_back({name, std::move(text), nullptr, line});
     inputs.back().next = inputs.back().text.data();
 }

@@ -10,7 +10,7 @@
 // The code of an operator of one character is that character.
 enum token_code {
     END_OF_INPUT = 0,
-    END = 256, // of an included file
+    END = 256, // the end of an included file
     INT,
     NAME,
     LNAME,
@@ -100,7 +100,7 @@ enum token_code {
     SECT,
     START,
     TRUNCATE,
-    // version scripts
+    // tokens of version scripts
     GLOBAL,
     LOCAL,
     VERS_IDENTIFIER,
@@ -120,8 +120,8 @@ enum lex_state : unsigned {
 
 struct token {
     int code;
-    uint64_t integer = 0;       // of INT; larger ones become 1 << 32
-    const char* name = nullptr; // of names; never freed
+    uint64_t integer = 0;       // for INT; larger numbers become 1 << 32
+    const char* name = nullptr; // for names; never freed
 };
 
 const token& peek();
@@ -133,7 +133,7 @@ bool second_is(std::initializer_list<int> codes);
 void push_state(lex_state state);
 void pop_state();
 
-// Changes the scanner's state during its lifetime.
+// Changes the scanner's state as long as the object exists.
 class scan_as {
 public:
     explicit scan_as(lex_state state) { push_state(state); }

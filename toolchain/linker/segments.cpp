@@ -28,7 +28,7 @@ struct program_header {
 } // namespace
 
 static std::vector<program_header> program_headers;
-static size_t header_count = 2; // assumed by headers_size()
+static size_t header_count = 2; // the number that headers_size() assumes
 
 bool plans_headers()
 {
@@ -63,7 +63,7 @@ static std::vector<program_header> loaded_segments()
     std::vector<program_header> segments;
     const asection* last = nullptr;
     bfd_vma end = 0;
-    bool writable = false; // the current segment, so far
+    bool writable = false; // whether the current segment is writable so far
     for (asection* section : sections_in_memory()) {
         bool has_contents = section->flags & SEC_LOAD;
         // Thread-local data without contents takes no memory: the next section overlaps it.
@@ -144,7 +144,7 @@ static std::vector<program_header> plan_headers()
     };
     add(PT_INTERP, ".interp");
     // The headers are loaded too if there is room on the first page. Dynamic programs need them in
-    // memory, even with -n: then they can use the page before.
+    // memory, even with -n: then the headers can be on the page before.
     if ((config.magic_demand_paged || !headers.empty()) && !segments.empty()) {
         bfd_vma page = link_info.maxpagesize;
         bfd_vma start = segments.front().sections.front()->vma;
@@ -182,11 +182,12 @@ bool plan_segments()
 {
     if (!plans_headers())
         return false;
-    constexpr int most_changes = 4; // addresses that depend on the number could change it forever
+    // If addresses depend on the number of headers, it could change forever.
+    constexpr int most_changes = 4;
     static int plans;
     program_headers = plan_headers();
     // With paging, headers of empty segments count too, so that addresses do not depend on whether
-    // a program has data. Without it, code directly follows the headers.
+    // a program has data. Without paging, code directly follows the headers.
     if (!config.magic_demand_paged)
         drop_empty_segments(program_headers);
     size_t count = program_headers.size();

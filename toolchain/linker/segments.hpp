@@ -4,7 +4,7 @@
 
 #include "tether.hpp"
 
-// Whether they are made here, not by a script or the library.
+// Whether these functions make the headers, not a script or the library.
 bool plans_headers();
 
 // The size of the file's headers, as planned so far.

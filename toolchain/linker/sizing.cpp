@@ -11,7 +11,7 @@ bool relax_again;
 
 namespace {
 
-// Sections that are not in the output, or take no memory, do not move what follows them.
+// Sections that are not in the output, or take no memory, do not move the location counter.
 bool takes_memory(const output_section_statement* os)
 {
     flagword flags = os->bfd_section->flags;

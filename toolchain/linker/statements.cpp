@@ -22,10 +22,10 @@ const char* output_target;
 
 std::pmr::memory_resource& stat_alloc = *new std::pmr::monotonic_buffer_resource;
 
-static std::vector<statement_list*> outer_lists; // those around stat_ptr
+static std::vector<statement_list*> outer_lists; // the lists around stat_ptr, innermost last
 static input_statement* first_file;              // placeholder for the file of STARTUP
 static bool had_output_filename;
-static output_section_statement* current_output_section; // being read
+static output_section_statement* current_output_section; // the one that is being read
 
 const char* keep(std::string_view text)
 {

@@ -89,7 +89,7 @@ struct output_section_statement : statement {
     etree_type* load_base;
     addressT block_value = 1;
     addressT fill;
-    int subsection_alignment = -1; // powers of two; -1: none
+    int subsection_alignment = -1; // exponents of powers of two; -1: none
     int section_alignment = -1;
     std::vector<phdr_name> phdrs; // empty: those of the section before
     lang_phdr* loaded_by;         // the program header that sets its load address, if any
@@ -108,7 +108,7 @@ struct input_statement : statement {
     const char* filename;
     const char* local_sym_name; // for messages
     bfd* the_bfd;
-    asymbol** asymbols; // once read
+    asymbol** asymbols; // null until they are read
     const char* target; // null: that of the previous TARGET
     bool is_archive;    // a library of -l
     bool search_dirs_flag;
@@ -168,7 +168,7 @@ struct reloc_statement : placed_statement {
     bfd_reloc_code_real_type reloc;
     const reloc_howto_type* howto;
     asection* section;
-    const char* name; // of a symbol; null: refers to the section
+    const char* name; // the symbol's name; null: the relocation refers to `section`
     etree_type* addend_exp;
     addressT addend_value;
 };
@@ -264,7 +264,7 @@ void lang_leave_group();
 void lang_startup(const char* name);
 
 output_section_statement* lang_output_section_find(const char* name);
-output_section_statement* make_output_section(const char* name); // in no list of statements yet
+output_section_statement* make_output_section(const char* name); // not added to a list
 output_section_statement* new_output_section(const char* name);
 output_section_statement* lang_output_section_statement_lookup(const char* name);
 void lang_enter_output_section_statement(const char* name, etree_type* address,

@@ -4,7 +4,7 @@
 // The library's addresses have 64 bits. Ours have 32, and sums wrap as they do on the target.
 #pragma once
 
-#ifndef PACKAGE // bfd.h requires both
+#ifndef PACKAGE // bfd.h requires PACKAGE and PACKAGE_VERSION
 #define PACKAGE "tether"
 #define PACKAGE_VERSION ""
 #endif
@@ -27,7 +27,7 @@ using addressT = uint32_t;
 
 enum endian_choice { ENDIAN_UNSET, ENDIAN_BIG, ENDIAN_LITTLE };
 
-// Settings that only the command line changes. Texts that were not given are null or empty.
+// Settings from the command line. Texts that were not given are null or empty.
 struct args_type {
     bool relocateable;
     bool shared;
@@ -45,7 +45,7 @@ struct args_type {
     std::vector<const char*> auxiliary_filters;
 };
 
-// Settings that scripts can change too.
+// Other settings. Scripts and errors can change some of them.
 struct tether_config_type {
     bool magic_demand_paged = true;
     bool make_executable = true; // false after an error that makes the link fail

@@ -108,7 +108,7 @@ class Messages(Project):
         table, = struct.unpack_from("<I", image, 32)
         count, = struct.unpack_from("<H", image, 48)
         headers = [struct.unpack_from("<6I", image, table + 40 * n) for n in range(count)]
-        place = {header[1]: header[4] for header in reversed(headers)}  # of the first section of each type
+        place = {header[1]: header[4] for header in reversed(headers)}  # file offset of the first section of each type
         for damaged, value, message in (
                 (place[9], 0xff0012, "a relocation of section .text is outside of it, at 0xff0012"),
                 (place[2] + 16 + 12, 0x10, "local symbols must come before all others")):

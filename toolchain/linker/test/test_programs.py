@@ -47,7 +47,8 @@ int main(void) { return outer(); }
 """
 
 
-# A function that is in two files, of which one copy is kept, and another that is in one file.
+# A function that several files contain, of which the linker keeps one copy, and a function with a
+# name of its own.
 FRAMES = """
  .section .text.shared, "axG", @progbits, shared, comdat
  .weak shared
@@ -183,7 +184,7 @@ class Programs(Project):
             with self.subTest(inputs):
                 self.link(*inputs, "-Ttext", "1000", *unwinder)
                 self.assertEqual(self.frame_list("a.out"), [(function, function) for function in functions])
-        # A wrong list would be worse than none.
+        # If a frame is damaged, there is no list: a wrong one would be worse.
         self.assertEqual(self.tether("a.o", "b.o", "damaged.o", *unwinder)[0], 0)
         self.assertEqual(self.frame_list("a.out"), None)
 
@@ -231,14 +232,15 @@ OPTIONS = [
     (["--wrap", "bar"], "movl $2, %ebx\n call bar", ".globl __wrap_bar, bar\n__wrap_bar: incl %ebx\n ret\nbar:", 3),
     (["-N"], "movl $6, here\nhere = . + 1\n movl $5, %ebx", "", 6),
     (["-n"], "movl $5, %ebx", "", 5),
-    # Code that ends close to the end of a page: with one header more, one less is needed.
+    # The code ends so close to the end of a page that the addresses and the number of headers
+    # depend on each other.
     (["-n"], "movl word, %ebx\n ret\n .org 0xfa9", ".data\n.align 4\n.globl word\nword: .long 5", 5),
     (["-s"], "movl $5, %ebx", "", 5),
     (["--relax"], "movl $_start-0x8048000, %ebx", "", 0x74),
     (["-N", "-Ttext", "30000"], "movl $5, %ebx", "", 5),
     (["-Ttext", "9000000", "-Tdata", "0xa000000"], "movl $_start, %ebx\n addl $word, %ebx\n shrl $24, %ebx", ".data\n.globl word\nword: .long 1", 19),
     (["--split-by-file"], "movl word, %ebx", ".data\n.globl word\nword: .long 5", 5),
-    # Runs a return instruction on the stack, where nested functions of C have code too.
+    # Runs a return instruction on the stack. Nested functions of C need an executable stack too.
     ([], "pushl $0xc3\n call *%esp\n popl %ecx\n movl $5, %ebx", ".section .note.GNU-stack,\"x\"", 5),
     (["-e", "other"], "movl $5, %ebx", ".globl other\nother: movl $9, %ebx" + EXIT, 9),
 ]
@@ -280,7 +282,7 @@ class Options(Project):
             self.assertEqual(self.execute(), (5, ""))
 
     def test_just_symbols(self):
-        # Both have an entry: the program starts at its own.
+        # Both files define _start: the program starts at its own.
         self.compile(rom=".globl _start, word\n_start: nop\n.data\nword: .long 5",
                      a=".globl _start\n_start: movl $word, %ebx\n subl $0x9000000, %ebx" + EXIT)
         self.link("-Ttext", "9100000", "-Tdata", "9000004", "rom.o", "-o", "rom")

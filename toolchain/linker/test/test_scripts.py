@@ -3,7 +3,7 @@ import unittest
 
 from project import EXIT, Project
 
-# Each is put into the output as four bytes, in a section at 0x1000 that follows one at 0x100.
+# Expressions and their values. Each value is stored as four bytes in the section .values.
 VALUES = [
     ("1 + 2 * 3", 7), ("-1 * 2", 0xfffffffe), ("10 - 2 - 3", 5), ("0 ? 1 : 1 ? 2 : 3", 2), ("1 | 6 & 4 == 4", 1),
     ("1 << 4 + 1", 32), ("1 << 33", 2), ("! 3 + 1", 1), ("~ 0 >> 28", 15), ("7 % 4 ^ 1", 2), ("-7 / 2", 0xfffffffd),
@@ -103,7 +103,7 @@ void _start(void)
 '''
 SUM = 1 + 7 + 8 + 6 + 9
 
-# Each must produce a program that runs and is not larger than necessary.
+# Each script must produce a program that runs and is not larger than necessary.
 SCRIPTS = [
     "SECTIONS { . = 0x500000; .text : { *(.text) } .data : { *(.data) } .bss : { *(COMMON) } }",
     "SECTIONS { .text 0x500000 : { *(.text) } .rodata : { *(.rodata.*) } .stack 0x600000 : { . = . + 0x1000; }"
