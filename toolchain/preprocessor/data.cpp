@@ -66,7 +66,7 @@ void do_data(sb& operands, int size)
             break;
         index = sb_skip_white(index + 1, operands);
     }
-    // Keep the blanks between the last number and what is left.
+    // Keep the blanks between the last number and the rest of the line.
     while (index > 0 && index < operands.len && is_white(operands.ptr[index - 1]))
         --index;
     sb_print_at(outfile, index, operands);

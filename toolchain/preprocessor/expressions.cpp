@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 
-// Takes over the name THEIRS. Returns false if there was a name already.
+// Sets MINE to THEIRS unless that is empty. Returns false if MINE had a name already.
 static bool join(std::string_view& mine, std::string_view theirs)
 {
     if (theirs.empty())
@@ -32,7 +32,7 @@ static void combine(exp_t& left, char operation, const exp_t& right)
     }
     if (!left.is_absolute() || !right.is_absolute())
         report_error("the %c operator cannot take non-absolute arguments.\n", operation);
-    // 64 bits, since the smallest number divided by -1 does not fit into 32.
+    // Use 64 bits, since the smallest number divided by -1 does not fit into 32.
     int64_t value = left.value;
     switch (operation) {
     case '*':
@@ -98,7 +98,7 @@ static int parse_primary(int index, sb& line, exp_t& result)
 static constexpr std::string_view operators[] = {"*/", "+-", "&", "|~"}; // highest precedence first
 static constexpr int loosest = std::size(operators) - 1;
 
-// Parses an expression with operators up to LEVEL.
+// Parses an expression without operators looser than LEVEL, an index of `operators`.
 static int parse_level(int level, int index, sb& line, exp_t& result)
 {
     index = sb_skip_white(index, line);

@@ -17,7 +17,7 @@ struct include_entry {
     std::string name;
     include_type type;
     int index;        // number of the expansion
-    int conditionals; // number of open ones when this input began
+    int conditionals; // number of open conditionals when this input began
     sb pushback = {}; // the text of an expansion
     int pushback_index = 0;
     std::unique_ptr<FILE, close_file> handle = nullptr;

@@ -229,10 +229,10 @@ bool process_pseudo_op(int index, sb& line)
     // Without operands, .data is the assembler's own directive.
     if (keyword->handler == do_data && !keyword->which && at_end(line, sb_skip_white(end, line)))
         return false;
-    // So is `.equ name, value': our EQU has the name as its label.
+    // `.equ name, value' is the assembler's own directive too: our EQU has the name as its label.
     if ((keyword->handler == do_assign || keyword->handler == do_reg) && !label.len)
         return false;
-    // So is .local outside of expansions.
+    // Outside of expansions, .local is the assembler's own directive too.
     if (keyword->handler == do_local && !alternate && !mri && !in_expansion())
         return false;
 

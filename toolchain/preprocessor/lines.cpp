@@ -1,4 +1,5 @@
-// Splits lines, and writes those that are neither keywords nor macro calls.
+// Splits lines into label and statement, and writes those that are neither keywords nor macro
+// calls.
 #include "premac.hpp"
 
 #include <strings.h>

@@ -43,7 +43,7 @@ bool finish_output(bool complete);  // returns whether the output is complete
 bool starts_name(char c); // a '.' only in MRI mode
 bool continues_name(char c);
 bool is_digit(char c);
-int digit_value(char c); // in any base up to 16; 16 if it is none
+int digit_value(char c); // in any base up to 16; 16 if it is no digit
 bool is_white(char c);
 
 // The byte at INDEX, or 0 after the end.
@@ -57,7 +57,7 @@ bool at_end(const sb& line, int index);
 
 // The name at INDEX, or nothing.
 std::string_view name_at(const sb& line, int index);
-// The same, with all parts that are joined by dots.
+// The name at INDEX with all parts that are joined by dots, or nothing.
 std::string_view dotted_name_at(const sb& line, int index);
 
 bool equal_without_case(std::string_view a, std::string_view b);
@@ -71,7 +71,7 @@ extern std::vector<std::string> include_path;
 bool new_file(const char* name); // false if it cannot be opened
 void include_buf(const char* name, sb&& text, include_type type, int index);
 void include_pop();
-void exit_expansion(); // leave the innermost input with its conditionals, if it is an expansion
+void exit_expansion(); // leaves the innermost input and its conditionals, if it is an expansion
 void leave_files();
 bool in_expansion();
 int include_next_index();
@@ -130,14 +130,16 @@ void exp_string(const exp_t& expression, sb& out);
 
 // Replaces names, variables and string functions in the rest of LINE.
 void process_assigns(int index, sb& line, sb& out);
-// The same, and converts numbers to decimal. CHARACTERS: digits are characters, not numbers.
+// Like process_assigns(), but also converts numbers to decimal. With CHARACTERS, digits are not
+// numbers.
 void process_statement(int index, sb& line, sb& out, bool characters = false);
 // Whether DIRECTIVE reads single characters, as .irpc does from 007.
 bool takes_characters(std::string_view directive);
 
 bool starts_string(char c);
 int getstring(int index, sb& line, sb& out);
-// EXPAND: evaluate '%' in the alternate syntax. WHOLE: read up to the end of the line.
+// Reads a string or a word. EXPAND: evaluate '%' in the alternate syntax. WHOLE: read up to the end
+// of the line.
 int get_any_string(int index, sb& line, sb& out, bool expand, bool whole);
 
 // Writes the label, if there is one, and END.
@@ -150,7 +152,7 @@ bool process_pseudo_op(int index, sb& line);
 // Pushes the expansion of the statement at INDEX if it calls a macro. Returns whether it did.
 bool macro_op(int index, sb& line);
 
-bool condass_on(); // the current lines are not skipped
+bool condass_on(); // false while lines are skipped
 int open_conditionals();
 void report_open_conditionals();
 void close_conditionals(int still_open);
@@ -178,7 +180,7 @@ void do_reg(sb& operands, int);
 void do_radix(sb& operands, int);
 
 enum string_kind { plain, counted, zero_terminated };
-void do_data(sb& operands, int size); // 0: read from a suffix
+void do_data(sb& operands, int size); // 0: the operands begin with the size
 void do_datab(sb& operands, int);
 void do_sdata(sb& operands, int string_kind);
 void do_sdatab(sb& operands, int);
