@@ -15,7 +15,7 @@ struct sb {
     int pot = 0;
     le* item = nullptr; // the block that contains ptr
 
-    sb(); // see sb_new()
+    sb(); // an empty string with a block of 32 bytes
     sb(sb&& other) noexcept;
     sb& operator=(sb&& other) noexcept;
     ~sb(); // frees the block
@@ -26,7 +26,7 @@ struct sb {
 constexpr int sb_classes = 30;
 extern int string_count[sb_classes]; // blocks ever made in each class
 
-void sb_build(sb& string, int size_class); // an empty string with a block of that class
+void sb_build(sb& string, int size_class); // an empty string with a block of 2^size_class bytes
 void sb_new(sb& string);                   // an empty string with a block of 32 bytes
 void sb_kill(sb& string);                  // frees the block; build the string again before use
 void sb_reset(sb& string);                 // empties it, the block stays
@@ -39,7 +39,7 @@ void sb_add_sb(sb& string, const sb& other);
 char* sb_terminate(sb& string); // adds a NUL that `len` does not count
 char* sb_name(sb& string);      // adds a NUL that `len` counts
 
-// Prints every byte as a decimal number, separated by commas. Returns false if there is none.
+// Prints every byte as a decimal number, separated by commas. Returns false if STRING is empty.
 bool sb_print(FILE* stream, const sb& string);
 void sb_print_at(FILE* stream, int index, const sb& string);
 

@@ -32,7 +32,7 @@ static std::unique_ptr<macro_table> macro_hash;
 static bool macro_alternate;
 static bool macro_mri;
 static macro_evaluator macro_expr;
-static int loccnt; // generated local labels
+static int loccnt; // number of generated local labels
 
 static constexpr std::string_view separators = " \t\"(),;<>";
 
@@ -451,7 +451,7 @@ public:
             } else if (words && is_name_beginner(c)) {
                 word();
             } else if (words && is_digit(c)) {
-                // The letters in 1b or 10h are not words.
+                // The letters in 1b or 10h are not names.
                 while (is_part_of_name(at(in, index)))
                     copy();
             } else if (comment_char && c == comment_char && next() == c && !quoted) {
@@ -499,9 +499,9 @@ private:
         sb_add_sb(out, formal.actual.len ? formal.actual : formal.def);
     }
 
-    // Replaces the PREFIX bytes here and the name after them with the formal's value, and drops a
-    // JOINT that separates the name from the next text. Without such a formal, copies them: the
-    // prefix may be an operator, or the name belong to a macro that this body defines.
+    // If the name after the next PREFIX bytes is a formal, replaces both by its value, and drops a
+    // JOINT after the name. Otherwise copies both: the prefix may be an operator, or the name may
+    // belong to a macro that this body defines.
     void reference(int prefix, char joint)
     {
         sb name;
@@ -614,12 +614,12 @@ private:
 static bool is_keyword_argument(int index, const sb& in)
 {
     while (index < in.len && in.ptr[index] != '=' && !is_one_of(in.ptr[index], separators) &&
-           in.ptr[index] != '\'') // '= is a character
+           in.ptr[index] != '\'') // in '=, the = is a character
         ++index;
     return at(in, index) == '=';
 }
 
-// The formal that the positional argument after LAST belongs to, or nullptr.
+// The formal for the positional argument after number LAST, or nullptr.
 static formal_struct* next_positional(std::list<formal_struct>& formals, int last)
 {
     for (formal_struct& formal : formals)
@@ -630,7 +630,7 @@ static formal_struct* next_positional(std::list<formal_struct>& formals, int las
     return &formals.emplace_back(formal_struct{{}, {}, {}, last + 1});
 }
 
-// Sets the values of the formals; COUNT is the number of those that are not empty.
+// Sets the values of the formals, and adds the number of values that are not empty to COUNT.
 static const char* read_arguments(int index, sb& in, macro_struct& macro, char comment_char,
                                   int& count)
 {

@@ -38,8 +38,8 @@ using macro_evaluator = int (*)(const char* message, int index, sb& text, int& v
 // Removes all macros and selects the syntax: normal, alternate or MRI.
 void macro_init(bool alternate, bool mri, macro_evaluator expr);
 
-// Appends lines to BODY up to, but without, the directive TO that matches FROM. Names of directives
-// are in capitals and without a dot. Returns false at the end of the input.
+// Appends lines to BODY up to, but without, the directive TO that matches FROM. Both names must be
+// in capitals and without a dot. Returns false at the end of the input.
 bool buffer_and_nest(const char* from, const char* to, sb& body, macro_line_source get_line);
 
 // Defines the macro whose operands begin at INDEX of LINE, and whose name is LABEL unless that is
@@ -62,5 +62,6 @@ void delete_macro(const char* name);
 // return the index after them.
 int copy_quoted(int index, const sb& in, sb& out, bool alternate); // '!' escapes if ALTERNATE
 int copy_bracketed(int index, const sb& in, sb& out);
-int copy_until(std::string_view separators, int index, const sb& in, sb& out); // unless quoted
+// Copies text up to a separator that is not in quotes.
+int copy_until(std::string_view separators, int index, const sb& in, sb& out);
 void add_quoted(std::string_view text, sb& out); // adds quotes, and doubles inner ones

@@ -40,7 +40,7 @@ static void start(syntax syntax)
     macro_number = 0;
 }
 
-// The error, or nothing.
+// Returns the error, or "" on success.
 static std::string define(const std::string& operands, const std::string& body,
                           const std::string& label = "")
 {
@@ -51,7 +51,7 @@ static std::string define(const std::string& operands, const std::string& body,
     return error ? error : "";
 }
 
-// The expansion; after a failure "error: " and its text.
+// Returns the expansion, or "error: " and the text of the error.
 static std::string call(const std::string& line)
 {
     sb out;
