@@ -18,7 +18,7 @@
 #include <unordered_map>
 #include <vector>
 
-#define PACKAGE "symlist" // bfd.h requires both
+#define PACKAGE "symlist" // bfd.h requires PACKAGE and PACKAGE_VERSION
 #define PACKAGE_VERSION "2.8.1"
 #include <bfd.h>
 #include <libiberty/demangle.h>
@@ -46,7 +46,7 @@ bool show_version;
 bool filename_per_file;
 const char* target;
 
-// set_print_radix() changes the last letter of each.
+// set_print_radix() changes the last letter of each format.
 char value_format[] = "%08lx";
 char other_format[] = "%02x";
 char desc_format[] = "%04x";
@@ -67,11 +67,11 @@ void bfd_nonfatal(const char* text)
     std::exit(EXIT_FAILURE);
 }
 
-// Names
+// ---- Names
 
 void print_symname(const char* pattern, const char* name, bfd* object)
 {
-    // This also removes the character that some targets put before every name.
+    // bfd_demangle() also removes the character that some targets put before every name.
     const allocated<char> demangled(do_demangle && *name != '\0'
                                         ? bfd_demangle(object, name, DMGL_PARAMS | DMGL_ANSI)
                                         : nullptr,
@@ -87,13 +87,13 @@ void print_value(const symbol_info& info)
         std::printf(value_format, static_cast<unsigned long>(info.value));
 }
 
-// Layouts
+// ---- Layouts
 
 struct output_fns {
     void (*print_object_filename)(bfd* object);
     void (*print_archive_filename)(bfd* archive);
     void (*print_archive_member)(bfd* archive, bfd* member);
-    void (*print_symbol_filename)(bfd* archive, bfd* object); // no archive: null
+    void (*print_symbol_filename)(bfd* archive, bfd* object); // ARCHIVE can be null
     void (*print_symbol_info)(bfd* object, const symbol_info& info);
 };
 
@@ -207,7 +207,7 @@ constexpr output_fns formats[] = {
 };
 const output_fns* format = &formats[0];
 
-// Selection
+// ---- Selection
 
 bool is_wanted(const asymbol* symbol)
 {
@@ -229,8 +229,10 @@ void filter_symbols(symbols& list)
     std::erase_if(list, [](const asymbol* symbol) { return !is_wanted(symbol); });
 }
 
-// Sorting: the name is the last key of every order, so names are sorted first, and the other sorts
-// are stable. Keys are copied next to each other, since symbols are scattered in memory.
+// ---- Sorting
+//
+// The name is the last key of every order, so names are sorted first, and the other sorts are
+// stable. Keys are copied next to each other, since symbols are scattered in memory.
 
 struct name_key {
     std::uint64_t text; // the next eight characters, with zeros after the end
@@ -279,7 +281,7 @@ void sort_by_name(symbols& list)
     std::ranges::transform(keys, list.begin(), &name_key::symbol);
 }
 
-// Undefined symbols first.
+// Undefined symbols come first.
 void sort_by_address(symbols& list)
 {
     struct address_key {
@@ -317,8 +319,8 @@ struct size_sym {
     bfd_vma size;
 };
 
-// By section and address. Of several symbols at an address, only the last gets a size, so marks and
-// files come first. In a relocatable object, all sections begin at 0.
+// Orders symbols by section and address: in a relocatable object, all sections begin at 0. Of
+// several symbols at an address, only the last gets a size, so marks and files come first.
 bool size_forward1(const size_sym* a, const size_sym* b)
 {
     if (a->section != b->section)
@@ -376,7 +378,7 @@ symbols read_symbol_table(bfd* object)
     return table;
 }
 
-// Line numbers
+// ---- Line numbers
 
 // Finds the line numbers of one object.
 struct line_reader {
@@ -387,7 +389,7 @@ struct line_reader {
 
     bfd* object;
     symbols table;
-    bool has_lines = false; // debugging information
+    bool has_lines = false; // whether OBJECT has debugging information
     bool has_uses = false;
     std::unordered_map<std::string_view, std::vector<use>> uses; // of undefined symbols
 
@@ -445,7 +447,7 @@ struct line_reader {
     }
 };
 
-// Printing
+// ---- Printing
 
 // Prints SIZE, if there is one, instead of the symbol's value.
 void print_symbol(bfd* archive, bfd* object, asymbol* symbol, const bfd_vma* size,
@@ -483,9 +485,9 @@ void print_symbols(bfd* archive, bfd* object, const symbols& list,
     }
 }
 
-// Files
+// ---- Files
 
-// Converts the library's compact symbols. SPARE is the memory for the next one.
+// Converts the library's compact symbols. The library may store the next symbol in `spare`.
 symbols read_symbols(bfd* object, void* compact, long count, unsigned size)
 {
     symbols list;
@@ -519,7 +521,7 @@ void display_rel_file(bfd* object, bfd* archive)
     const long count = bfd_read_minisymbols(object, dynamic, &compact, &size);
     const allocated<void> owner(compact, std::free);
     const bfd_error_type problem = bfd_get_error();
-    // Without memory for names, the library gives all symbols the same one.
+    // If there is no memory for names, the library gives all symbols the same name.
     if (problem == bfd_error_no_memory || (count < 0 && problem != bfd_error_no_symbols))
         bfd_fatal(name);
     // The library reports an unreadable table as missing. Reading it again gives the reason.
@@ -558,7 +560,7 @@ void list_matching_formats(char** matching)
     std::fputc('\n', stderr);
 }
 
-// If not, reports why.
+// Whether FILE is an object. If not, reports why.
 bool is_object(bfd* file)
 {
     char** matching = nullptr;
@@ -647,7 +649,7 @@ bool display_file(const char* name)
     return listed;
 }
 
-// Options
+// ---- Options
 
 const char* name_in_library(const char* name)
 {

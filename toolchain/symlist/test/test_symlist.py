@@ -122,7 +122,7 @@ class Symlist(unittest.TestCase):
 
     def test_line_numbers(self):
         path = os.path.join(os.path.realpath(self.folder), "lines.c")
-        for form, line_of_data in ("-g", f"\t{path}:1"), ("-g -gz", f"\t{path}:1"), ("-gstabs", ""): # of code only
+        for form, line_of_data in ("-g", f"\t{path}:1"), ("-g -gz", f"\t{path}:1"), ("-gstabs", ""): # stabs have lines for code only
             subprocess.run(["gcc", "-c", *form.split(), path], cwd=self.folder, stderr=subprocess.DEVNULL, check=True)
             self.assertEqual(self.symlist("-l", "lines.o"),
                              (0, f"00000000 T get\t{path}:3\n         U other\t{path}:3\n"
@@ -154,7 +154,7 @@ class Symlist(unittest.TestCase):
         self.assertEqual(self.symlist(), (1, "", f"a.out: {missing}"))
         self.assertEqual(self.symlist("-u", "none", "text", "x.o"),
                          (2, "\nx.o:\nmissing\n", f"none: {missing}text: {unknown}"))
-        # A file without dynamic symbols does not keep the next one from being listed.
+        # After a file without dynamic symbols, the next file is still listed.
         self.assertEqual(self.symlist("-Du", "x.o", "lines.so"), (0, "\nx.o:\n\nlines.so:\nother\n", "x.o: no symbols\n"))
         self.assertEqual(self.symlist("-u", "damaged.a"), (1, "\nx.o:\nmissing\n", "damaged.a: malformed archive\n"))
         status, _, messages = self.symlist("short.a")
