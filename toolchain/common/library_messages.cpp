@@ -1,6 +1,6 @@
 #include "library_messages.hpp"
 
-#define PACKAGE "toolchain" // bfd.h requires both
+#define PACKAGE "toolchain" // bfd.h requires PACKAGE and PACKAGE_VERSION
 #define PACKAGE_VERSION ""
 #include <bfd.h>
 
@@ -33,7 +33,7 @@ bool add_conversion(std::string& text, const char*& format, uint64_t value)
         text += padded;
         return true;
     }
-    if (letter == flags_end) // an int
+    if (letter == flags_end) // without l or z, it is an int
         value = *letter == 'd' ? uint64_t(int64_t(int32_t(value))) : uint32_t(value);
     if (*letter == 'c')
         specification += 'c';

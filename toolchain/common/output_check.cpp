@@ -51,7 +51,8 @@ bool holds_object(const char* name)
     return beginning_of(name).find('\0') != std::string::npos;
 }
 
-// Also true if there is no such file. Checks its type only once, since another run may replace it.
+// Whether an output may replace NAME. Also true if there is no such file. Reads the type only once,
+// since another run may replace the file at any time.
 static bool can_be_removed(const char* name)
 {
     using std::filesystem::file_type;
@@ -85,7 +86,7 @@ void remove_output_when_interrupted(const char* name)
     }
 }
 
-// Of the output; empty if it is written in place.
+// The temporary name of the output; empty if the output is written in place.
 static std::string temporary_name;
 
 void remove_output(const char* name)
