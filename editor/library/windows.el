@@ -35,44 +35,23 @@ With NO-MINIBUFFER, it never counts."
     scrollbar-to-left scrollbar-to-right scrollbar-horizontal-drag)
   "The commands after which a window is not scrolled sideways to show point.")
 
-(defvar auto-show-scrolled nil
-  "The windows that were scrolled sideways to show point, and how far: ((WINDOW . COLUMNS) ...).")
-
 (defvar prompt-columns 0
   "The width of the prompt before this buffer's first line.")
 (make-variable-buffer-local 'prompt-columns)
 
 (defun auto-show-make-point-visible ()
-  "Scroll the selected window sideways to show point, and back if possible.
+  "Scroll the selected window sideways only as far as is necessary to show point.
 The editor calls this after each command."
-  (if (and (eq (window-buffer) (current-buffer))
-           (not (memq this-command sideways-scrolling-commands)))
-      (let ((scroll (window-hscroll))
-            (cuts-lines (or truncate-lines
-                            (and truncate-partial-width-windows (< (window-width) (frame-width))))))
-        (if (or cuts-lines (> scroll 0))
-            (auto-show-scroll scroll (auto-show-wanted-scroll scroll cuts-lines))))))
-
-(defun auto-show-wanted-scroll (scroll cuts-lines)
-  "Return by how many columns the selected window, now scrolled by SCROLL, must be scrolled sideways to show point.
-CUTS-LINES says whether it cuts off long lines when it is not scrolled."
-  (let* ((column (+ (current-column) (if (= (point-at-bol) (point-min)) prompt-columns 0)))
-         (width (- (window-width) 2))   ; both edges may show that text continues there
-         (visible (and (< scroll column) (< column (+ scroll width))))
-         (by-user (not (eq (cdr (assq (selected-window) auto-show-scrolled)) scroll))))
-    (cond ((and visible by-user) scroll)
-          ((or (not cuts-lines) (< column width)) 0)
-          (visible scroll)
-          (t (- column (/ width 2))))))
-
-(defun auto-show-scroll (old new)
-  "Scroll the selected window sideways from OLD to NEW, and add it to `auto-show-scrolled'."
-  (unless (= old new)
-    (set-window-hscroll (selected-window) new)
-    (let ((known (list (cons (selected-window) new))))
-      (dolist (entry auto-show-scrolled)
-        (if (and (window-live-p (car entry)) (not (eq (car entry) (selected-window)))) (push entry known)))
-      (setq auto-show-scrolled known))))
+  (let ((scroll (window-hscroll))
+        (cuts-lines (or truncate-lines (and truncate-partial-width-windows (< (window-width) (frame-width))))))
+    (when (and (or cuts-lines (> scroll 0))
+               (eq (window-buffer) (current-buffer))
+               (not (memq this-command sideways-scrolling-commands)))
+      (let ((column (+ (current-column) (if (= (point-at-bol) (point-min)) prompt-columns 0)))
+            (width (- (window-width) 2))) ; both edges may show that text continues there
+        (cond ((or (not cuts-lines) (< column width)) (set-window-hscroll (selected-window) 0))
+              ((not (and (< scroll column) (< column (+ scroll width))))
+               (set-window-hscroll (selected-window) (- column (/ width 2)))))))))
 
 (defun balance-windows ()
   "Give the same height to windows that are one above the other, and the same width to those side by side."
