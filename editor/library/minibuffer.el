@@ -97,10 +97,8 @@
 (defun exit-minibuffer ()
   "Enter the line in the minibuffer."
   (interactive)
-  (unless (or (not (window-minibuffer-p (selected-window))) (eq (window-buffer) (innermost-question)))
-    (if (and (innermost-question) (eq (selected-window) (active-minibuffer-window)))
-        (set-window-buffer (selected-window) (innermost-question))) ; the window showed an older question
-    (error "Another question was asked since; answer that first"))
+  (if (and (window-minibuffer-p (selected-window)) (not (eq (window-buffer) (innermost-question))))
+      (error "Another question was asked since; answer that first"))
   (throw 'exit nil))
 
 (defun abort-recursive-edit ()
@@ -303,14 +301,9 @@ Quit if they are from another terminal or display."
 
 (defun read-char ()
   "Return the character of the next key that has one."
-  (let ((question (car message-stack)) event character)
+  (let (character)
     (save-excursion                     ; the user may go to another frame before typing
-      (while (null (setq event (next-event-typed-here)
-                         character (event-to-character event nil t)))
-        ;; The user may have closed a hidden frame, and can't see the question there.
-        (if (eq (event-type event) 'misc-user) (show-selected-frame))
-        ;; A click removes the message.
-        (if (and question (null message-stack)) (append-message (car question) (cdr question)))))
+      (while (null (setq character (event-to-character (next-event-typed-here) nil t)))))
     character))
 
 (defun y-or-n-p (question)

@@ -175,11 +175,10 @@ class Frames(OnDisplay):
     def test_a_question_shows_the_hidden_window(self):
         self.start()
         self.eval('(progn (set-visited-file-name "file") (insert "text") nil)')
-        for _ in "first", "again, with the question still open":
-            self.screen.hide(self.window())
-            self.wait_for("(frame-visible-p)", "nil")
-            self.screen.ask_to_close(self.window())
-            self.wait_for("(frame-visible-p)", "t")
+        self.screen.hide(self.window())
+        self.wait_for("(frame-visible-p)", "nil")
+        self.screen.ask_to_close(self.window())
+        self.wait_for("(frame-visible-p)", "t")
 
     def test_closing_a_window_interrupts_a_pause(self):
         self.start()
@@ -361,7 +360,7 @@ class Input(OnDisplay):
         self.wait_for("cursor-in-echo-area", "t")
         self.screen.key("Cyrillic_en")
         self.expect("t")
-        # A click is no answer, and does not hide the question.
+        # A click is no answer.
         shown = "(save-excursion (set-buffer \" *Echo Area*\") (buffer-string))"
         for ask, question, answer in (('(y-or-n-p "Sure? ")', '"Sure? (y or n) "', "nil"),
                                       ('(progn (message "Which? ") (read-char))', '"Which? "', "110")):
@@ -372,7 +371,6 @@ class Input(OnDisplay):
             self.wait_for(shown, question)
             self.screen.click(1)
             self.wait_for("last-input-char", "nil")
-            self.check(shown, question)
             self.screen.type("n")
             self.expect(answer)
 
