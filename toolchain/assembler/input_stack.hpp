@@ -23,7 +23,7 @@ bool seen_at_least_1_file();
 char* input_scrub_include_file(const char* name, char* position);
 void input_scrub_include_sb(const sb& text, char* position);
 
-void bump_line_counters(); // at each end of a line
+void bump_line_counters(); // call this at the end of each line
 // Sets the file and line that messages show instead of the real ones. Without NAME, the file stays.
 // LINE -1 keeps the line, -2 decrements it.
 void new_logical_line(const char* name, int line);

@@ -103,7 +103,7 @@ static void size_seg(segT segment)
 {
     segment_info_type* info = seg_info(segment);
     addressT size = 0;
-    int64_t bytes = 0; // addresses wrap at 4 GB
+    int64_t bytes = 0; // 64 bits, since addresses wrap at 4 GB
     const fragS* filled = nullptr;
     for (fragS* fragment = first_fragment(segment); fragment; fragment = fragment->fr_next) {
         cvt_frag_to_fill(fragment);

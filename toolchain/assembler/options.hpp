@@ -15,7 +15,7 @@ extern bool flag_no_warnings;            // -W
 extern bool flag_always_generate_output; // -Z
 extern bool flag_no_comments;            // -f: do not scrub the input
 extern bool flag_print_statistics;       // --statistics
-extern int listing;                      // -a: listing_letter bits
+extern int listing;                      // -a: bits of listing_letter
 
 extern const char* out_file_name;
 extern const char* listing_file_name; // null: the listing goes to standard output

@@ -232,7 +232,8 @@ static char* scrub_string(raw_input& input, char* to, char* to_end)
             ++input.from;
             now.state = in_string;
             if (byte == '\n') {
-                // Write the newline later, after this line, so that line numbers stay correct.
+                // Write \n into the string, and the newline itself after this line: so line numbers
+                // stay correct.
                 byte = 'n';
                 ++now.add_newlines;
             }

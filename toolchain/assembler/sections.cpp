@@ -24,7 +24,8 @@ void subsegs_begin()
     now_seg = nullptr;
 }
 
-// The library shares these two sections between all files, so we cannot use their userdata.
+// The library shares the absolute and the undefined section between all files, so we cannot use
+// their userdata.
 static segment_info_type*& seg_info_slot(segT segment)
 {
     if (segment == absolute_section)

@@ -82,7 +82,7 @@ static bool choose_suffix(const uint32_t overlaps[])
         insn.suffix = implied;
         return true;
     }
-    // The last register determines the data size, but a port or a shift count does not.
+    // The last register that is neither a port nor a shift count determines the operand size.
     const reg_entry* reg = nullptr;
     // Some forms do not support bytes: `cmpb $1,%ecx' would compare all of %ecx.
     bool has_bytes = insn.tm->opcode_modifier & (om_w | om_short_form_w);

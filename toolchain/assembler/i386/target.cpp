@@ -79,8 +79,8 @@ symbolS* md_undefined_symbol(const char* name)
 void make_got_relative(expressionS* symbol)
 {
     symbolS* base = symbol->X_add_symbol;
-    // The relocation of a local symbol refers to the symbol of its section. Create that in time for
-    // the symbol table.
+    // The relocation of a local symbol refers to the symbol of its section, which must exist before
+    // the symbol table is written.
     if (!S_IS_EXTERNAL(base) && S_IS_DEFINED(base) && is_normal_section(S_GET_SEGMENT(base)))
         section_symbol(S_GET_SEGMENT(base));
     symbol->X_op = O_subtract;
