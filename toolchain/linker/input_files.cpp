@@ -121,7 +121,7 @@ static void section_already_linked(bfd* file, asection* section, input_statement
     bool elf = bfd_get_flavour(file) == bfd_target_elf_flavour;
     if (strncmp(section->name, own_prefix, sizeof own_prefix - 1) == 0)
         duplicate_section(file, section);
-    else if (elf) // the library also handles section groups
+    else if (elf) // the library's function also handles section groups
         bfd_section_already_linked(file, section, &link_info);
     else if (section->flags & SEC_LINK_ONCE)
         duplicate_section(file, section);

@@ -201,7 +201,7 @@ void record_segments()
     if (!plans_headers())
         return;
     drop_empty_segments(program_headers);
-    // The system loads whole pages of the file, even if code and data share one.
+    // This also applies with -n and -N: the system always loads whole pages of the file.
     state.output_bfd->flags |= D_PAGED;
     for (program_header& header : program_headers)
         if (!bfd_record_phdr(state.output_bfd, header.type, header.flags != 0, header.flags, false,

@@ -165,7 +165,7 @@ void sizing::assignment(const assignment_statement* s)
         dot = region->current = next;
         return;
     }
-    // Space that a script adds takes memory.
+    // A section that only has space from the script takes memory too.
     if (!os->bfd_section->linker_has_input && os->sectype == normal_section)
         os->bfd_section->flags |= SEC_ALLOC;
     pad_to(next);

@@ -198,7 +198,7 @@ struct constructors_statement : statement {
 };
 
 extern statement_list main_list;
-extern statement_list constructor_list; // the children of all constructors statements
+extern statement_list constructor_list; // the children of every CONSTRUCTORS statement
 extern statement_list* stat_ptr;        // new statements are added here
 
 extern std::vector<output_section_statement*> output_sections; // in order of creation
