@@ -230,7 +230,7 @@ void filter_symbols(symbols& list)
 }
 
 // ---- Sorting
-//
+
 // The name is the last key of every order, so names are sorted first, and the other sorts are
 // stable. Keys are copied next to each other, since symbols are scattered in memory.
 
