@@ -1,9 +1,8 @@
 #include "lisp/number_syntax.hpp"
 
 #include <charconv>
-#include <cmath>
+#include <cstdlib>
 #include <cstring>
-#include <string_view>
 
 static const char* skip_digits(const char* text)
 {
@@ -38,11 +37,7 @@ double text_to_double(const char* text)
     double value = 0;
     text += *text == '+';
     const char* end = text + std::strlen(text);
-    auto [stop, error] = std::from_chars(text, end, value);
-    if (error != std::errc::result_out_of_range)
-        return value;
-    // Too large or too small for a double: the sign of the exponent shows which.
-    std::string_view rest(text, size_t(stop - text));
-    double limit = rest.find("e-") != rest.npos || rest.find("E-") != rest.npos ? 0 : HUGE_VAL;
-    return *text == '-' ? -limit : limit;
+    if (std::from_chars(text, end, value).ec == std::errc::result_out_of_range)
+        return std::strtod(text, nullptr); // 0 or infinity
+    return value;
 }

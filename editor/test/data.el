@@ -38,9 +38,10 @@
        '(t t nil (wrong-type-argument number-or-marker-p a))
        (list (= 1 1.0) (< 1 2.5) (> 1 1) (condition-case e (< 1 'a) (error e))))
 (check "numbers in strings"
-       '("42" 12 1.5 0 1000.0)
+       '("42" 12 1.5 1 0 1000.0 0.0)
        (list (number-to-string 42) (string-to-number " 12ab") (string-to-number "1.5")
-             (string-to-number "abc") (string-to-number "1e3")))
+             (string-to-number "1.5kg") (string-to-number "abc") (string-to-number "1e3")
+             (string-to-number (concat "0." (make-string 400 ?0) "1"))))
 (check "powers and rounding"
        '(1024 0 -1 1.0 -4 -4 3 2 4 -134217728 2.0)
        (list (expt 2 10) (expt 2 -1) (expt -1 -3) (expt 0.0 0.0) (floor -7 2) (floor 7 -2)
