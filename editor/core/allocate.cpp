@@ -233,7 +233,6 @@ Lisp_Object make_symbol(Lisp_Object name)
     return to_lisp(record);
 }
 
-// For a marker that its creator releases.
 Lisp_Object transient_marker()
 {
     marker* record = marker_blocks.take();
@@ -515,7 +514,7 @@ static void check_byte_code_arguments(Lisp_Object arglist, Lisp_Object instructi
     check_natnum(stack_depth);
 }
 
-// The source of a new function: what the reader noted, or the file being loaded.
+// A new function is annotated with the name that it is defined with, or else with the file being loaded.
 static Lisp_Object function_annotation()
 {
     if (pending_function_annotation != nil)

@@ -37,10 +37,10 @@ Lisp_Object alloc_compiled_function(bool in_pure);
 Lisp_Object make_symbol(Lisp_Object name);
 Lisp_Object make_marker();
 Lisp_Object transient_marker(); // to be released with release_marker
-void note_marker_released();    // so that it does not hasten the next collection
+void note_marker_released();    // takes back what make_marker added to hasten the next collection
 Lisp_Object new_extent_record();
 
-// Lisp functions with any number of arguments.
+// These Lisp functions take any number of arguments.
 Lisp_Object list(int count, Lisp_Object* arguments);
 Lisp_Object vector(int count, Lisp_Object* arguments);
 Lisp_Object make_byte_code(int count, Lisp_Object* arguments);
@@ -55,8 +55,8 @@ void release_marker(marker* m);
 Lisp_Object new_string_uninitialized(int length);
 Lisp_Object string_from_bytes(const char* bytes, int length);
 Lisp_Object string_from_zstring(const char* text);
-// The same as above. The names show where the text comes from: the system (file names, arguments) or
-// messages.
+// These do the same as the two functions above. Their names show where the text comes from: from the
+// system, such as file names and arguments, or from messages in the code.
 inline Lisp_Object string_from_external_bytes(const char* bytes, int length)
 {
     return string_from_bytes(bytes, length);

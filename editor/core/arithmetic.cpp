@@ -92,7 +92,7 @@ Lisp_Object arith_accumulate(operation code, int count, Lisp_Object* arguments)
                 arguments[i] = x; // a debugger may have replaced it
                 return accumulate_float(int32_t(total), i, code, count, arguments);
             }
-            x = box_int(integer_or_position(x)); // signals: bitwise operations refuse floats
+            x = box_int(integer_or_position(x)); // signals an error for a float
         }
         uint32_t next = uint32_t(unbox_int(x));
         switch (code) {
@@ -299,6 +299,7 @@ Lisp_Object number_to_string(Lisp_Object x)
 
 // (string-to-number STRING)
 // Return the number at the start of STRING, after blanks; 0 if there is none.
+// A float counts only if a blank or the end of STRING follows it.
 Lisp_Object string_to_number(Lisp_Object string)
 {
     check_string(string);

@@ -41,7 +41,7 @@ public:
 };
 template <class... Variable> gc_protect(Variable&...) -> gc_protect<sizeof...(Variable)>;
 
-// For an array of values. Increase `count' as they become valid.
+// Protects the first `count' values of an array. Increase it while you fill the array.
 class gc_protect_array {
     gc_protect_frame frame;
 
@@ -56,7 +56,7 @@ public:
     int& count() { return frame.count; }
 };
 
-// Keeps the value that this variable holds during each collection.
+// Protects the value that a global variable has at each collection.
 void register_static_root(Lisp_Object* variable);
 
 extern int bytes_consed_since_gc;
@@ -78,5 +78,5 @@ void collect_if_urgent();
 Lisp_Object garbage_collect(); // returns the storage statistics
 void mark_lisp_value(Lisp_Object x);
 void mark_list_conses_only(Lisp_Object list);
-bool object_is_marked(Lisp_Object x); // also used by weak structures
-bool object_is_dead(Lisp_Object x);   // a killed buffer, a deleted frame, ...
+bool object_is_marked(Lisp_Object x);
+bool object_is_dead(Lisp_Object x); // a killed buffer, a deleted frame, ...

@@ -228,11 +228,11 @@ command_line handle_early_options(int argc, char** argv, bool knows_displays)
         const char *short_name, *long_name;
         size_t minimum;
     };
-    // Lisp answers these, so they stay on the command line.
+    // These options ask for information. Lisp answers them, so they stay on the command line.
     constexpr row questions[] = {{"-help", "--help", 3},       {"-h", nullptr, 0},
                                  {"-?", nullptr, 0},           {"-flags", "--flags", 6},
                                  {"-version", "--version", 3}, {"-V", nullptr, 0}};
-    // The display option may precede a question.
+    // The display option may precede them.
     const char* display;
     int question = match_display_option(line, next, &display, &words) ? next + words : next;
     for (const row& r : questions)

@@ -474,14 +474,15 @@ static Lisp_Object compiled_function_interactive(Lisp_Object f)
 
 // (compiled-function-doc-string FUNCTION)
 // Return the documentation of the compiled function FUNCTION, or nil.
-// It is a string, or an offset in the documentation file.
+// It is a string, an offset in the documentation file, or (FILE . POSITION).
 static Lisp_Object compiled_function_doc_string_of(Lisp_Object f)
 {
     return compiled_function_doc_string(compiled_argument(f));
 }
 
 // (compiled-function-annotation FUNCTION)
-// Return the name of the file that the compiled function FUNCTION was loaded from, or nil.
+// Return the symbol that FUNCTION was defined for, or the name of its file, or nil.
+// FUNCTION is a compiled function.
 static Lisp_Object compiled_function_annotation_of(Lisp_Object f)
 {
     return compiled_argument(f)->annotation;

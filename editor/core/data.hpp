@@ -3,13 +3,13 @@
 
 #include "core/errors.hpp"
 
-Lisp_Object
-replacement_for_non_list(Lisp_Object x); // signals; the value is the list to continue with
+// Signals an error. Returns the list with which a debugger continues.
+Lisp_Object replacement_for_non_list(Lisp_Object x);
 inline Lisp_Object checked_list(Lisp_Object x)
 {
     return is_list(x) ? x : replacement_for_non_list(x);
 }
-Lisp_Object car_of_non_cons(Lisp_Object x); // nil for nil, else signals
+Lisp_Object car_of_non_cons(Lisp_Object x); // nil for nil, else an error
 Lisp_Object cdr_of_non_cons(Lisp_Object x);
 inline Lisp_Object car(Lisp_Object x)
 {
@@ -26,7 +26,7 @@ Lisp_Object aset(Lisp_Object array, Lisp_Object index, Lisp_Object value);
 Lisp_Object subr_min_args(Lisp_Object subr);
 Lisp_Object subr_max_args(Lisp_Object subr);
 
-// A 32-bit value as (HIGH . LOW).
+// A 32-bit value as a cons of its upper and lower 16 bits.
 Lisp_Object word_to_cons(uint32_t value);
 uint32_t cons_to_word(Lisp_Object x);
 

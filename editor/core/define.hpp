@@ -246,7 +246,7 @@ extern struct symbol_value_types {
     record_type_pair forward, buffer_local, lisp_magic, varalias;
 } symbol_value_types;
 
-// `kind' has the same offset as in the heap records that can also be in a value cell.
+// `kind' has the same offset as in the three other records that can be in a value cell (variables.hpp).
 struct symbol_value_forward {
     record_head head;
     uint32_t header_rest[2];

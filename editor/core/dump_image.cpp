@@ -22,7 +22,7 @@
 
 using bytes = unsigned char;
 
-extern "C" char __data_start[]; // of this program
+extern "C" char __data_start[]; // the start of this program's .data
 
 static uint64_t round_up(uint64_t value, uint64_t unit)
 {
@@ -118,7 +118,7 @@ struct dump_layout {
     uint64_t end;         // address of the end of the data in the new file
     uint64_t data_offset; // file offset of the new section
     uint64_t old_tail;    // offset in the old file of what follows the data segment
-    uint64_t growth;      // how far that part moves
+    uint64_t growth;      // how far what follows the data segment moves
 
     uint64_t moved(uint64_t offset) const { return offset < old_tail ? offset : offset + growth; }
 };

@@ -29,6 +29,7 @@ static Lisp_Object replacements[16];
 
 // (wrong-type-argument PREDICATE VALUE)
 // Signal that VALUE does not satisfy PREDICATE, until a debugger returns a value that does.
+// Return that value.
 Lisp_Object signal_wrong_type_continuable(Lisp_Object predicate, Lisp_Object value)
 {
     do

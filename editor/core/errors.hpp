@@ -1,5 +1,7 @@
-// How native code signals errors to Lisp. Every function here calls `signal' (signal.cpp). The plain
-// ones never return; the continuable ones return the value with which a debugger continues.
+// How native code signals errors to Lisp.
+//
+// Functions named `continuable' return the value with which a debugger continues. Functions named
+// `per_behavior' signal the error, queue a warning or do nothing, as an errb_mode says.
 #pragma once
 
 #include "core/define.hpp"
@@ -43,9 +45,9 @@ extern constinit struct predicate_symbols {
 // ---- Values of the wrong type or out of range
 
 [[noreturn]] void signal_wrong_type(Lisp_Object predicate, Lisp_Object value);
-// Returns a replacement that satisfies PREDICATE.
+// Returns a debugger's replacement for VALUE, which satisfies PREDICATE.
 Lisp_Object signal_wrong_type_continuable(Lisp_Object predicate, Lisp_Object value);
-// Returns any value, which the caller must test: PREDICATE need not name a function.
+// Returns a debugger's replacement for VALUE. The caller must test it: PREDICATE need not name a function.
 Lisp_Object signal_wrong_type_for_test(Lisp_Object predicate, Lisp_Object value);
 [[noreturn]] void signal_args_out_of_range(Lisp_Object object, Lisp_Object index);
 [[noreturn]] void signal_args_out_of_range_3(Lisp_Object object, Lisp_Object start,
@@ -98,7 +100,7 @@ Lisp_Object signal_condition_continuable_per_behavior(Lisp_Object error_symbol, 
                                                       Lisp_Object warning_class,
                                                       errb_mode behaviour);
 
-// `error' with (MESSAGE OBJECT...).
+// These signal the condition `error' with the data (MESSAGE OBJECT...).
 [[noreturn]] void signal_error_with_object(const char* message, Lisp_Object object);
 void signal_error_with_object_per_behavior(const char* message, Lisp_Object object,
                                            Lisp_Object warning_class, errb_mode behaviour);
@@ -120,8 +122,8 @@ Lisp_Object signal_error_with_two_objects_continuable_per_behavior(const char* m
                                                                    Lisp_Object warning_class,
                                                                    errb_mode behaviour);
 
-// `error' with a formatted message: signal_error_formatted("no such row: %d", row). The _va forms
-// take packed arguments.
+// These signal the condition `error' with a formatted message:
+// signal_error_formatted("no such row: %d", row). The _va functions take packed arguments.
 [[noreturn]] void signal_error_formatted_va(const char* format, format_arguments arguments);
 void signal_error_formatted_per_behavior_va(Lisp_Object warning_class, errb_mode behaviour,
                                             const char* format, format_arguments arguments);

@@ -105,7 +105,7 @@ static void print_crash_report(int signal_number)
                     "these.  Ask your system administrator if you need more help.)\n");
 }
 
-// Ignores errors in STEP: nothing can handle them, and the other steps must still run.
+// Only reports errors in STEP: nothing can handle them, and the other steps must still run.
 template <class Step> static void take_exit_step(Step step)
 {
     bool failed;
@@ -172,7 +172,7 @@ void ending_signal_handler(int signal_number)
         if (remind_after(patience_seconds))
             return;
     } else if (now.tv_sec - ending_signal_time.tv_sec < patience_seconds) {
-        return; // a session that ends may send several signals
+        return; // the end of a login session may send several signals
     }
     fatal_signal_handler(ending_signal);
 }
@@ -207,7 +207,7 @@ void end_if_signalled()
 
 void fatal_signal_handler(int signal_number)
 {
-    // A second fault during this ends the program at once. Requests to end are delayed again from now on: a
+    // A second fault in this function ends the program at once. A second request to end does not, since a
     // shell and its terminal each send a hang-up.
     if (signal_number == ending_signal) {
         clock_gettime(CLOCK_MONOTONIC, &ending_signal_time);
@@ -230,7 +230,7 @@ void fatal_signal_handler(int signal_number)
             print_to_stderr("\nLisp backtrace follows:\n\n");
             debug_print_backtrace();
         } catch (const lisp_exit&) {
-            // Ignored: the program ends here.
+            // The program ends here, whatever was thrown.
         }
     }
     install_signal_handler(signal_number, SIG_DFL);

@@ -50,8 +50,8 @@ Lisp_Object provide(Lisp_Object feature)
 
 // (require FEATURE &optional FILENAME)
 // Load FILENAME (default: the file named like FEATURE) unless FEATURE is provided already.
-// Return FEATURE. If loading fails, or does not provide FEATURE, the file's
-// definitions are undone.
+// Return FEATURE. If loading fails, or does not provide FEATURE, functions that
+// the file has redefined get their old definitions back.
 static Lisp_Object require(Lisp_Object feature, Lisp_Object file)
 {
     check_symbol(feature);

@@ -67,7 +67,8 @@ static Lisp_Object math_condition()
     return std::fetestexcept(FE_OVERFLOW) ? errors.overflow_error : errors.underflow_error;
 }
 
-// The value of CALL. An error contains NAME, the library function, and the operands as floats.
+// Returns the value of CALL, which calls the library function NAME. If it fails, signals a condition with
+// NAME and the operands as floats.
 template <class Call>
 static double computed(const char* name, Call call, double first, const double* second = nullptr)
 {

@@ -1,5 +1,5 @@
-// The native arguments of a formatted message, each with its type. A value that no conversion can
-// print does not compile.
+// The native arguments of a formatted message, each with its type. Passing a value that cannot be
+// printed is a compile error.
 #pragma once
 
 #include <concepts>

@@ -16,10 +16,10 @@ struct hashtable {
     lcrecord_head header;
     int fullness;
     hash_test test;
-    Lisp_Object null_key_value; // the unbound marker: no entry for the key 0
+    Lisp_Object null_key_value; // the value for the key 0, or the unbound marker if there is none
     Lisp_Object harray;         // alternating keys and values
     hash_weakness weakness;
-    Lisp_Object next_weak; // the unbound marker: not weak
+    Lisp_Object next_weak; // the next weak table, or the unbound marker if this one is not weak
     static record_type_pair type;
 };
 
@@ -93,7 +93,7 @@ static uint32_t hash_for_eql(uint32_t key)
     return is_float({key}) ? hash_for_equal(key) : key;
 }
 
-// ---- The engine's view of a table
+// ---- A Lisp table as an open_hash_table
 
 static open_hash_table view_of(const hashtable* table)
 {
@@ -128,7 +128,7 @@ static void write_back(hashtable* table, const open_hash_table& view)
     table->fullness = view.count;
 }
 
-// The owner holds the new entries at once, so that the collector finds them.
+// OWNER gets the new entries at once, so that the collector finds them.
 open_hash_entry* allocate_owned_entries(Lisp_Object owner, int size)
 {
     Lisp_Object vector = new_vector_filled(2 * size, box_int(0));
@@ -149,7 +149,7 @@ static Lisp_Object hashtable_mark(Lisp_Object x, mark_function mark)
 {
     const hashtable* table = as<hashtable>(x);
     if (table->weakness != hash_weakness::none)
-        return nil; // the passes below decide what to keep
+        return nil; // the passes over weak tables decide what to keep
     mark(table->null_key_value);
     return table->harray;
 }
@@ -254,7 +254,7 @@ template <class Function> static void each_weak_table(Function function)
         function(x, as<hashtable>(x));
 }
 
-// Whether what is already marked keeps the entry alive.
+// Whether the entry must be kept, given what the collector has marked so far.
 static bool entry_stays(hash_weakness weakness, Lisp_Object key, Lisp_Object value,
                         bool (*is_marked)(Lisp_Object))
 {
@@ -415,13 +415,13 @@ constinit primitive hash_table_primitives[] = {
     // TEST is `eq', `eql' (the default) or `equal', and compares keys.
     {"make-hashtable", make_hashtable<hash_weakness::none>, required(1)},
     // (make-weak-hashtable SIZE &optional TEST)
-    // Like `make-hashtable', but an entry is removed when nothing else refers to its key or its value.
+    // Like `make-hashtable', but an entry is removed when its key or its value is used nowhere else.
     {"make-weak-hashtable", make_hashtable<hash_weakness::both>, required(1)},
     // (make-key-weak-hashtable SIZE &optional TEST)
-    // Like `make-hashtable', but an entry is removed when nothing else refers to its key.
+    // Like `make-hashtable', but an entry is removed when its key is used nowhere else.
     {"make-key-weak-hashtable", make_hashtable<hash_weakness::key>, required(1)},
     // (make-value-weak-hashtable SIZE &optional TEST)
-    // Like `make-hashtable', but an entry is removed when nothing else refers to its value.
+    // Like `make-hashtable', but an entry is removed when its value is used nowhere else.
     {"make-value-weak-hashtable", make_hashtable<hash_weakness::value>, required(1)},
     {"copy-hashtable", copy_hashtable},
     {"gethash", gethash, required(2)},

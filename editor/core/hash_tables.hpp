@@ -22,6 +22,7 @@ void hashtable_remove_if_c(bool (*predicate)(Lisp_Object key, Lisp_Object value,
 uint32_t hash_object_for_equal(Lisp_Object object, int depth);
 uint32_t hash_bytes(const void* bytes, int size);
 
-// The collector calls these, as it does for weak lists.
+// For the collector. The first function marks what weak tables must keep, and returns whether it marked
+// anything; the second removes all other entries.
 bool weak_hashtables_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mark);
 void weak_hashtables_prune(bool (*is_marked)(Lisp_Object));

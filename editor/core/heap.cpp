@@ -68,8 +68,8 @@ void startup_heap()
     malloc_hook = nullptr;
     realloc_hook = nullptr;
     free_hook = nullptr;
-    // A child process must not inherit a heap that another thread was changing. A second run in the same
-    // process registers these again, which is harmless.
+    // A child process must not inherit a heap that another thread was changing. `run-quill-from-tquill' leads
+    // here again in the same process; registering the functions twice is harmless.
     pthread_atfork([] { pthread_mutex_lock(&heap_mutex); },
                    [] { pthread_mutex_unlock(&heap_mutex); },
                    [] { heap_mutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP; });
@@ -112,13 +112,13 @@ void* (*more_core)(ptrdiff_t) = move_break;
 
 // ---- Free blocks: one bit each. The lowest range that fits is used.
 
-static int heap_limit;                              // blocks below the break
-static int free_count;                              // of them
+static int heap_limit;                              // the number of blocks below the break
+static int free_count;                              // the number of free blocks below the break
 static int lowest_free;                             // no block below this one is free
 static uint64_t free_blocks[arena_blocks / 64 + 1]; // all 0 from heap_limit on
 
-// An upper bound for the length of free runs that start in each word of free_blocks. A search uses it to skip
-// most words, and lowers it where it is too high.
+// For each word of free_blocks, an upper bound for the length of the free runs that start in it. A search
+// skips most words because of it, and lowers it where it is too high.
 static uint16_t longest_run[arena_blocks / 64 + 1];
 
 static int next_free(int from)
@@ -133,7 +133,7 @@ static int next_free(int from)
     return word * 64 + std::countr_zero(bits);
 }
 
-// May stop as soon as the result is known to be at least ENOUGH.
+// Returns the first busy block from FROM on. If there is none below ENOUGH, returns any number from ENOUGH on.
 static int next_busy(int from, int enough = arena_blocks)
 {
     int word = from / 64;
@@ -146,7 +146,7 @@ static int next_busy(int from, int enough = arena_blocks)
     return word * 64 + std::countr_zero(bits);
 }
 
-// Returns BLOCK itself if the block before it is busy.
+// Returns the first block of the free run that ends just before BLOCK, or BLOCK if there is none.
 static int start_of_free_run(int block)
 {
     while (block > 0) {
@@ -242,7 +242,8 @@ static bool grow_heap(int new_limit)
     return true;
 }
 
-// The same at the end of the heap, including the free blocks before it.
+// Takes COUNT blocks at the end of the heap, which grows for them, and returns the first, or -1. Free blocks
+// that were at the end are used too.
 static int take_new_blocks(int count, size_t alignment)
 {
     int old_limit = heap_limit;
@@ -265,7 +266,7 @@ static_assert(arena_blocks < none);
 struct heap_entry {
     uint16_t type;  // 0: the first block of an allocation; k: fragments of 2^k bytes
     uint16_t count; // type 0: blocks; type k: free fragments
-    // Of type k only:
+    // The other fields are for type k only.
     uint16_t next, previous; // in the list of blocks that have free fragments of this size
     uint16_t released;       // the fragment released last; it holds the number of the previous one
     uint16_t untouched;      // no fragment from here on was ever in use
@@ -423,7 +424,7 @@ void heap_free(void* block)
     }
 }
 
-// ---- The warnings
+// ---- Warnings about the memory limit
 
 static const char* data_space_start;
 static void (*memory_warning_function)(const char* text);
@@ -443,7 +444,7 @@ static void check_memory_limit()
     size_t five_percent = size_t(arena_end() - data_space_start) / 20;
     size_t used = size_t(arena_break - data_space_start);
 
-    // Lower the level first, so that a heap that has shrunk causes no further warning.
+    // If the heap has shrunk, lower the level, so that the user is warned again when it grows.
     if (used < 14 * five_percent)
         warning_level = 0;
     else if (warning_level >= 2 && used < 16 * five_percent)
@@ -472,7 +473,7 @@ void set_memory_limit_warning(const char* data_start, void (*warn)(const char*))
 
 // ---- Large blocks of a dumped program: one mapping each
 
-// Immediately before the block.
+// Lies immediately before each mapped block.
 struct mapping_head {
     char* start;
     size_t length;

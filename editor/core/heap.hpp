@@ -17,8 +17,8 @@ size_t arena_room();
 // Returns the pages of large free ranges to the system, which supplies them again when they are used.
 void give_back_free_memory();
 
-// Releases a block of either kind. `free' does the same, except in a build with the address
-// sanitizer, which keeps the system's `malloc' beside the arena.
+// Releases a block from the arena or from `malloc'. `free' does the same, except in a build with the
+// address sanitizer, whose own `malloc' does not use the arena.
 void heap_free(void* block);
 
 // The end of the used part of the arena. The rest, up to the program's `_end', is unused.
@@ -27,7 +27,8 @@ char* current_break();
 // Must be the first call in every run, dumped or not.
 void startup_heap();
 
-// True only in a dumped program: a dump does not include mappings.
+// Whether `malloc' places large blocks outside the arena. The undumped program does not, since a dump
+// includes only the arena.
 extern bool large_blocks_outside;
 
 // Calls WARN when the heap exceeds 75, 85 and 95 percent of the range from DATA_START (null: the
@@ -44,4 +45,4 @@ extern void (*free_hook)(void* block);
 
 // Moves the end of the heap by INCREMENT bytes and returns the old end; null: refused.
 extern void* (*more_core)(ptrdiff_t increment);
-extern void (*after_more_core_hook)(); // the heap has grown
+extern void (*after_more_core_hook)(); // called after the heap has grown

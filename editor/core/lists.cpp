@@ -174,7 +174,7 @@ Lisp_Object string_lessp(Lisp_Object a, Lisp_Object b)
     return box_bool(order < 0 || (order == 0 && x.size < y.size));
 }
 
-// The place of a string's tick in its property slot.
+// The place of a string's modification tick in its property slot.
 static Lisp_Object* tick_place(Lisp_Object string)
 {
     Lisp_Object* place = &as_string(string).plist;
@@ -199,7 +199,7 @@ static Lisp_Object string_modified_tick(Lisp_Object string)
     return is_cons(tick) && is_integer(car_of(tick)) ? car_of(tick) : box_int(0);
 }
 
-// ---- The concatenation engine
+// ---- Joining sequences
 
 // Reads the elements of any sequence, but not the end of a dotted list.
 class sequence_reader {
@@ -257,7 +257,7 @@ static Lisp_Object join_strings(int count, Lisp_Object* arguments, int total)
     int at = 0;
     for (int i = 0; i < count; ++i) {
         Lisp_Object source = arguments[i];
-        int size = std::min(element_count(source), total - at); // a handler may have changed a list
+        int size = std::min(element_count(source), total - at); // error handlers can change lists
         if (is_string(source)) {
             // Read the address now: the allocations above may have moved the text.
             std::memcpy(as_string(result).data + at, as_string(source).data, size_t(size));

@@ -87,7 +87,7 @@ Lisp_Object read_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& loc
         return local.current_value;
     if (binding != nil)
         return cdr_of(binding);
-    // If the cache holds the default, that is the current value.
+    // If the cached buffer uses the default value, only the cache has the latest one.
     return local.current_alist_element == nil ? local.current_value : local.default_value;
 }
 

@@ -73,7 +73,7 @@ static Lisp_Object digest_of(const char* data, size_t size)
     size_t at = 0;
     for (; size - at >= 64; at += 64)
         state.add_block(bytes + at);
-    // The rest, one set bit, zeros, and the length in bits.
+    // The message ends with its remaining bytes, one set bit, zeros, and its length in bits.
     unsigned char last[128] = {};
     size_t rest = size - at, padded = rest < 56 ? 64 : 128;
     if (rest > 0)

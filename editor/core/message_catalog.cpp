@@ -19,14 +19,14 @@ static Lisp_Object ignore_defer_gettext(Lisp_Object object)
 }
 
 // (gettext STRING)
-// Return the translation of STRING: STRING itself.
+// Return STRING: there are no translations.
 static Lisp_Object gettext(Lisp_Object string)
 {
     return string;
 }
 
 // (dgettext DOMAIN STRING)
-// Return the translation of STRING in DOMAIN: STRING itself.
+// Return STRING: there are no translations.
 static Lisp_Object dgettext(Lisp_Object domain, Lisp_Object string)
 {
     check_string(domain);

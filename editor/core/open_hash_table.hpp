@@ -21,19 +21,19 @@ struct open_hash_table {
     int count;
     uint32_t (*hash)(uint32_t key);                  // null: the key is its hash
     bool (*test)(uint32_t stored_key, uint32_t key); // null: keys are compared by identity
-    Lisp_Object
-        owner; // the Lisp table whose vector holds the entries; the integer 0: they are in native memory
+    // The Lisp table whose vector holds the entries, or the integer 0 if they are in native memory.
+    Lisp_Object owner;
 };
 
 open_hash_table* open_hash_table_new(int expected_count);
 open_hash_table* open_hash_table_new_with_functions(int expected_count, uint32_t (*hash)(uint32_t),
                                                     bool (*test)(uint32_t, uint32_t));
-open_hash_table*
-open_hash_table_new_string_keys(int expected_count); // of native texts at low addresses
+// The keys are low addresses of native texts.
+open_hash_table* open_hash_table_new_string_keys(int expected_count);
 void open_hash_table_free(open_hash_table* table);
 int open_hash_table_prime_size(int expected_count);
 
-// The stored key, or 0 if there is none.
+// Returns 0 if the table does not have KEY, else the stored key, or 1 for the key 0.
 uint32_t open_hash_table_lookup(uint32_t key, const open_hash_table& table, uint32_t* value);
 void open_hash_table_put(uint32_t key, uint32_t value, open_hash_table& table);
 void open_hash_table_remove(uint32_t key, open_hash_table& table);
@@ -68,5 +68,5 @@ uint32_t hash_zstring(const char* text); // null hashes to 0
 uint32_t hash_bytes(const void* bytes, int size);
 bool zstrings_equal(const char* a, const char* b);
 
-// For a table with an owner: the entries are in a vector that the owner holds (hash_tables.cpp).
+// Makes the vector for the entries of a table with an owner (hash_tables.cpp).
 open_hash_entry* allocate_owned_entries(Lisp_Object owner, int size);

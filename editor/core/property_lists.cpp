@@ -21,7 +21,7 @@ static constinit struct {
 } symbols;
 
 // Iterates over a property list and checks it. The hare moves at twice the speed of the tortoise, to detect
-// circles. next() returns the place of the next property's cons; null at the end.
+// circles. next() returns the place of the next property's cons, or null at the end or at invalid data.
 class plist_walk {
     Lisp_Object* head;
     Lisp_Object* tortoise;
@@ -43,7 +43,7 @@ class plist_walk {
         return false;
     }
 
-    // Advances both.
+    // Advances the hare by two conses and the tortoise by one.
     bool round(Lisp_Object* start)
     {
         if (*hare != nil) {
@@ -64,7 +64,7 @@ class plist_walk {
 
 public:
     bool bad = false;
-    Lisp_Object result = unbound_marker; // the result of a walk that ended with invalid data
+    Lisp_Object result = unbound_marker; // a debugger's value, if the list is invalid
 
     plist_walk(Lisp_Object* head, errb_mode mode)
         : head(head), tortoise(head), hare(head), mode(mode)
@@ -394,6 +394,7 @@ Lisp_Object object_plist(Lisp_Object object)
 constinit primitive property_list_primitives[] = {
     // (plists-eq A B &optional NIL-MEANS-NOT-PRESENT)
     // Return t if the property lists A and B hold the same values, in any order.
+    // If NIL-MEANS-NOT-PRESENT is non-nil, ignore properties whose value is nil.
     {"plists-eq", plists_same<false, -1>, required(2)},
     // (plists-equal A B &optional NIL-MEANS-NOT-PRESENT)
     // Like `plists-eq', but values are compared with `equal'.

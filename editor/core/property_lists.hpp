@@ -11,7 +11,7 @@ Lisp_Object remprop(Lisp_Object object, Lisp_Object property);
 Lisp_Object object_plist(Lisp_Object object);
 void put_with_purecopy(Lisp_Object object, Lisp_Object property, Lisp_Object value);
 
-// ---- Property lists. LAX compares properties with `equal'
+// ---- Property lists. If LAX is true, properties are compared with `equal'
 
 Lisp_Object plist_lookup(Lisp_Object* list, Lisp_Object property, bool lax, errb_mode mode);
 void plist_store(Lisp_Object* list, Lisp_Object property, Lisp_Object value, bool lax,

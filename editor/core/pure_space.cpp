@@ -65,7 +65,7 @@ static void note(pure_row row, int bytes)
     rows[int(row)].bytes += bytes;
 }
 
-// Null if it does not fit: then the object is built on the heap, and the build reports the overflow.
+// Returns null if there is no room: then the object is built on the heap, and the build reports the overflow.
 static void* take(size_t size, pure_row row)
 {
     size = (size + 7) & ~size_t(7);
@@ -174,8 +174,8 @@ static void keep_if_uninterned(Lisp_Object symbol)
         uninterned_symbols = cons(symbol, uninterned_symbols);
 }
 
-// Copies X itself, and appends the places whose contents must still be copied to SLOTS. So deeply nested data
-// cannot exhaust the native stack.
+// Copies X itself, and adds to SLOTS the places in the copy whose contents must still be copied. So deeply
+// nested data cannot exhaust the native stack.
 static Lisp_Object copy_one_level(Lisp_Object x, std::vector<Lisp_Object*>& slots)
 {
     if (is_symbol(x))
@@ -243,7 +243,7 @@ static Lisp_Object copy_all_levels(Lisp_Object x)
 }
 
 // (purecopy OBJECT)
-// Return a copy of OBJECT in pure space while the library is built in, later OBJECT itself.
+// Return OBJECT, or while the library is built into the program, a copy of it in pure space.
 Lisp_Object purecopy(Lisp_Object x)
 {
     if (!purify_flag || is_integer(x) || is_pure_object(x) || is_symbol(x))
@@ -286,7 +286,7 @@ static constinit struct {
     symbol_global external_debugging_output{"external-debugging-output"};
 } symbols;
 
-// The next build makes pure space this many bytes larger than its base size.
+// Writes the file that makes pure space REQUESTED bytes large in the next build.
 static void write_pure_size_adjustment(int64_t requested)
 {
     constexpr const char* file = "puresize_adjust.h";

@@ -22,7 +22,7 @@ inline bool is_pure_object(Lisp_Object x)
 
 Lisp_Object purecopy(Lisp_Object x);
 Lisp_Object pure_string_from_bytes(const char* text, int length, Lisp_Object plist, bool no_copy);
-// The name of a new symbol.
+// Makes a string for the name of a new symbol.
 Lisp_Object pure_symbol_name_string(const char* text, int length, bool no_copy);
 Lisp_Object cons_in_pure_space(Lisp_Object car, Lisp_Object cdr);
 Lisp_Object pure_list_from_array(int count, Lisp_Object* values);

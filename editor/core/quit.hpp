@@ -6,7 +6,7 @@
 extern volatile int async_event_pending; // set by signal handlers
 extern Lisp_Object quit_flag;            // `critical' quits even while inhibit_quit is set
 extern Lisp_Object inhibit_quit;
-extern uint32_t quits_by_character; // the number of quits so far
+extern uint32_t quits_by_character; // how often C-g or `quit-flag' has quit something
 
 // Runs pending asynchronous work, and signals `quit' if it was requested and is allowed.
 void quit_check_slow();
@@ -21,7 +21,7 @@ inline void quit_check()
         quit_check_slow();
 }
 
-// An unwind handler that restores a quit request from before.
+// An unwind handler that restores the saved value of quit_flag.
 Lisp_Object restore_quit_flag(Lisp_Object saved);
 
 // Whether the quit check would quit. Looks for the quit character, but runs no Lisp.

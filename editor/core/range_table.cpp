@@ -109,7 +109,7 @@ constinit record_type_pair range_table::type{{.type_name = "range-table",
 
 // ---- Looking up and storing
 
-// ENTRIES is any sorted array of entries.
+// Returns the entry that contains POSITION, or null. ENTRIES must be sorted.
 static const range_entry* find_range(const range_entry* entries, int count, int position)
 {
     const range_entry* found = std::partition_point(
@@ -201,7 +201,8 @@ int unified_range_table_total_size(const void* data)
     return block[1] | block[2] << 8 | block[3] << 16;
 }
 
-// The count, followed by the entries. They are moved first if the block was copied to another alignment.
+// Returns the address of the count, which the entries follow. Moves them first if the block was copied to
+// another alignment.
 static const int32_t* unified_contents(void* data)
 {
     auto* block = static_cast<unsigned char*>(data);

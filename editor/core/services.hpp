@@ -35,12 +35,12 @@ void remove_every_console();
 void all_consoles_restore_modes();
 // The terminal on which the editor was started. Its console may have been deleted.
 bool controlling_console_is_live();
-// Whether that terminal has been closed, but the editor has another one or a display.
+// Whether that terminal was closed while the editor is still used at another terminal or display.
 bool is_used_at_other_terminals();
 void controlling_console_enter_editor_modes();
 void controlling_console_restore_modes();
 void controlling_console_redraw(); // at the next redisplay
-// SIGPOLL when there is input.
+// While this is enabled, devices send SIGPOLL when there is input.
 void devices_enable_input_signals();
 void devices_disable_input_signals();
 void empty_event_resource();
@@ -68,15 +68,15 @@ struct question {
     question* outer;   // the question asked before this one, or null
 };
 question* question_in(Lisp_Object place); // the innermost one in a window or buffer, or null
-// Moves the questions from the minibuffer window FROM to that of FRAME, or to none if FRAME is nil. They
-// cover a question that is open there, unless they come from a lost console.
+// Moves the questions from the minibuffer window FROM to the one of FRAME, or to none if FRAME is nil. That
+// window then shows the moved questions, unless it has its own and FROM was on a lost console.
 void move_questions(Lisp_Object from, Lisp_Object frame, bool from_lost_console = false);
-bool selected_frame_asks(); // a message would hide a question in the selected frame
+bool selected_frame_asks(); // whether a message would hide a question in the selected frame
 
-// For signal handlers and the code that handles their requests.
+// For signal handlers, and for the code that later handles the signals.
 extern volatile int event_source_reading;   // 1 while the program waits for an event
 extern volatile int fake_quit_char_pending; // the next event read is the quit character
-void poke_signal_event_pipe();              // ends such a wait; preserves errno
+void poke_signal_event_pipe();              // ends a wait for an event; preserves errno
 void backend_poll_quit();                   // looks for the quit character without blocking
 void run_async_timeout(int timer_id);
 
@@ -90,8 +90,8 @@ void ring_device_bell(device* d, int volume, int pitch, int duration);
 bool flash_device(device* d); // returns false if it cannot flash
 bool locale_is_utf_8();       // as the Lisp library decides; false without the library
 
-// The index of the first of LENGTH bytes that differ, or of the letter it belongs to; -1 if none does. The
-// current buffer's case table decides which letters are equal.
+// Returns the index of the first letter that differs within LENGTH bytes, or -1. IGNORE_CASE uses the
+// current buffer's case table.
 int compare_completion_prefix(const char* first, const char* second, int length, bool ignore_case);
 bool completion_regexp_rejects(const char* name);
 
@@ -110,7 +110,7 @@ Lisp_Object echo_area_current_label(Lisp_Object frame);
 
 // ---- display/: frames, windows, faces, redisplay
 
-// In the order of the bits in words of changes.
+// What redisplay must update. Each value is a bit number (display/change_flags.hpp).
 enum class change_kind {
     buffers,
     clip,
@@ -137,7 +137,7 @@ bool is_frame(Lisp_Object x);
 frame* resolve_frame_arg(Lisp_Object frame_or_nil); // nil: the selected one; signals if it is dead
 frame* selected_frame_or_error();
 void for_each_frame(void (*function)(frame* f, void* data), void* data);
-// The frame's own order of the conses in buffer_name_list, the most recently used buffer first.
+// The conses of buffer_name_list in the frame's own order: the most recently used buffer first.
 Lisp_Object& frame_buffer_list(frame* f);
 Lisp_Object frame_buffer_predicate(frame* f);
 Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frame, Lisp_Object devices);
@@ -161,7 +161,7 @@ void invalidate_pixel_location_caches();
 
 // ---- system/: files, processes, signals
 
-// System calls retried after an interruption.
+// The os_ functions succeed even if a signal interrupts their system calls.
 int os_open(const char* path, int flags, int mode = 0);
 int open_allowing_quit(const char* path, int flags); // opening a pipe waits for a writer
 int os_close(int descriptor);

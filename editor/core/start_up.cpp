@@ -101,7 +101,7 @@ static void run_steps(std::span<const start_up_step> steps)
     run_steps(initialized ? table.dumped : table.undumped);
     run_steps(table.last);
 
-    // The undumped program has no Lisp code that reads the command line.
+    // The undumped program has no Lisp code that reads the command line, so "-l FILE" is handled here.
     Lisp_Object load_file = nil;
     int next = current_line.consumed + 1;
     if (!initialized && next + 1 < current_line.argc &&
@@ -146,7 +146,7 @@ bool is_undumped()
 }
 
 // (running-tquill-p)
-// Return t in the undumped program.
+// Return t in the undumped program, until `run-quill-from-tquill' restarts it.
 static Lisp_Object running_tquill_p()
 {
     return box_bool(is_undumped());

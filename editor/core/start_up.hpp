@@ -18,7 +18,8 @@ extern bool display_arg_given;
     __attribute__((format(printf, 1, 2)));
 void print_to_stderr(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void print_to_stdout(const char* format, ...) __attribute__((format(printf, 1, 2)));
-// Whether the program is undumped and was not restarted. Only then are all Lisp objects in its data.
+// Whether the program is undumped and was not restarted. Only then is all its memory in the arena, as a dump
+// requires.
 bool is_undumped();
 Lisp_Object kill_quill(Lisp_Object status);
 void prepare_for_exit(int signal_number, Lisp_Object message, bool has_saved = false);
@@ -77,7 +78,7 @@ void register_variables_quill();
 void register_variables_ralloc();
 void register_variables_symbols();
 
-// Called by these steps.
+// The steps above call these functions.
 void remember_invocation(Lisp_Object name, Lisp_Object directory);
 void define_exit_primitives();
 void define_exit_variables();

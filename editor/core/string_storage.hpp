@@ -6,7 +6,7 @@
 void early_setup_string_storage();
 void define_string_storage_primitives();
 
-// To be called after marking, in this order.
+// After marking, the collector calls compact_string_text, and then sweep_string_headers.
 void compact_string_text();
 struct string_statistics {
     int live, free, short_count, text_blocks;

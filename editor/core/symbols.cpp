@@ -29,7 +29,6 @@ static constinit struct {
 
 // ---- The record type
 
-// The collector marks the returned object in a loop. So a long bucket does not cause deep recursion.
 static Lisp_Object symbol_mark(Lisp_Object x, mark_function mark)
 {
     const lisp_symbol& symbol = as_symbol(x);
@@ -50,7 +49,7 @@ constinit record_type_pair lisp_symbol::type{{.type_name = "symbol",
 
 // ---- Finding names
 
-// The order of symbols depends on this function, including the signed shift.
+// The order in which `mapatoms' visits symbols depends on this function, including the signed shift.
 uint32_t obarray_hash(const char* name, int length)
 {
     uint32_t hash = 0;
@@ -184,7 +183,7 @@ void for_each_obarray_symbol(Lisp_Object table, void (*function)(Lisp_Object, vo
         gc_protect symbol_guard(symbol);
         for (;;) {
             function(symbol, data);
-            // Read it after the call, which may have uninterned this symbol.
+            // Read `next' after the call, which may have uninterned the next symbol.
             lisp_symbol* next = as_symbol(symbol).next;
             if (!next)
                 break;

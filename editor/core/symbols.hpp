@@ -4,10 +4,10 @@
 #include "core/object.hpp"
 
 extern Lisp_Object standard_obarray;
-extern Lisp_Object obarray; // the current one
+extern Lisp_Object obarray; // the value of the Lisp variable
 
 uint32_t obarray_hash(const char* name, int length);
-// The symbol with that name, or the bucket's index as an integer.
+// Returns the symbol with that name, or if there is none, the index of the name's bucket as an integer.
 Lisp_Object obarray_lookup(Lisp_Object obarray, const char* name, int length);
 Lisp_Object intern_zstring(const char* name);
 void for_each_obarray_symbol(Lisp_Object obarray, void (*function)(Lisp_Object symbol, void* data),

@@ -22,7 +22,7 @@ struct mapped_block {
 
 struct address_slot {
     int count;           // live mappings whose addresses have this hash
-    mapped_block* block; // one of them, or null
+    mapped_block* block; // a mapping with this hash, or null
 };
 
 // The undumped program uses only the heap, since a dump does not include mappings.
@@ -151,7 +151,7 @@ static unsigned char* resize_text(mapped_block* block, size_t size)
         block->size = size;
         return block->address;
     }
-    // The system moves pages without copying them.
+    // The system can move the pages without copying their content.
     size_t space = space_for(size);
     void* address = mremap(block->address, block->space_for, space, MREMAP_MAYMOVE);
     if (address == MAP_FAILED)

@@ -22,7 +22,7 @@ template <class T, int per_block> struct typed_blocks {
     low_ptr<block> newest;
     int used = per_block; // of the newest block
     low_ptr<T> free_list;
-    int live_count = 0, free_count = 0, block_count = 0; // as of the last collection
+    int live_count = 0, free_count = 0, block_count = 0; // statistics, exact after a collection
 
     static uint32_t* words(T* element) { return reinterpret_cast<uint32_t*>(element); }
     static bool is_free(T* element) { return words(element)[0] == free_element; }
@@ -53,7 +53,7 @@ template <class T, int per_block> struct typed_blocks {
         free_list = element;
     }
 
-    // Releases an element before the next collection.
+    // Releases an element at once, without a collection.
     void release(T* element)
     {
         put_on_free_list(element);
@@ -64,7 +64,7 @@ template <class T, int per_block> struct typed_blocks {
     }
 
     // UNMARK removes the mark and returns whether there was one. FINALIZE is called for each dead element.
-    // Blocks without live elements are freed, except the last one.
+    // A block without live elements is freed, unless no other one is left.
     template <class Unmark, class Finalize> void sweep(Unmark unmark, Finalize finalize)
     {
         free_list = nullptr;

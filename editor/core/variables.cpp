@@ -23,7 +23,7 @@ static constinit struct {
 
 constinit variable_operations operations;
 
-// The index of the handler for an operation.
+// The index of OPERATION's handler in symbol_value_lisp_magic, or -1.
 static int handler_index(Lisp_Object operation)
 {
     struct row {
@@ -588,8 +588,8 @@ static void check_operation(Lisp_Object operation)
 
 // (variable-alias VARIABLE &optional FOLLOW-PAST-LISP-MAGIC)
 // Return the symbol that VARIABLE is an alias of, or nil.
-// If FOLLOW-PAST-LISP-MAGIC is t or the name of an operation, ignore value
-// handlers.
+// FOLLOW-PAST-LISP-MAGIC is t to ignore value handlers, or the name of an
+// operation, such as `set', to ignore all but its handler.
 static Lisp_Object variable_alias(Lisp_Object variable, Lisp_Object operation)
 {
     check_symbol(variable);
@@ -600,7 +600,8 @@ static Lisp_Object variable_alias(Lisp_Object variable, Lisp_Object operation)
 
 // (indirect-variable OBJECT &optional FOLLOW-PAST-LISP-MAGIC)
 // Return the variable at the end of OBJECT's chain of aliases.
-// If OBJECT is not a symbol, return it.
+// If OBJECT is not a symbol, return it. For FOLLOW-PAST-LISP-MAGIC, see
+// `variable-alias'.
 static Lisp_Object indirect_variable(Lisp_Object object, Lisp_Object operation)
 {
     check_operation(operation);

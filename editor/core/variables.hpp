@@ -54,7 +54,7 @@ inline bool has_ordinary_value(Lisp_Object x)
     return is_record(x) && x.address<record_head>()->type == &lisp_symbol::type.type &&
            !is_symbol_value_record(as_symbol(x).value);
 }
-// The same, but void is accepted too.
+// True for a symbol whose value is void or stored in the symbol itself.
 inline bool has_own_value_cell(Lisp_Object x)
 {
     return is_record(x) && x.address<record_head>()->type == &lisp_symbol::type.type &&
@@ -69,8 +69,8 @@ struct slot_family {
     void* modes;
     void* defaults;
     int flags_offset;
-    void (*for_each)(void (*function)(void* record, void* data),
-                     void* data); // called for each live record
+    // Calls FUNCTION for each live record.
+    void (*for_each)(void (*function)(void* record, void* data), void* data);
 
     Lisp_Object& slot_in(void* record, const void* target) const
     {

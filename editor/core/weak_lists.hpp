@@ -15,6 +15,7 @@ struct weak_list {
 
 Lisp_Object new_weak_list(weak_list_kind kind);
 
-// For the collector. The first marks what must stay, and returns whether it marked anything.
+// For the collector. The first function marks what weak lists must keep, and returns whether it marked
+// anything; the second removes all other elements.
 bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mark);
 void weak_lists_prune(bool (*is_marked)(Lisp_Object));

@@ -119,8 +119,6 @@ static bool churn(unsigned seed, int steps)
 
 TEST(heap, random_requests_keep_their_bytes_and_release_all_memory)
 {
-    void* low = allocate(2 * MB); // so that the churn's leftovers do not decide the heap's end
-    free(low);
     char* before = current_break();
     EXPECT_TRUE(churn(1, 200000));
     EXPECT_LE(current_break(), before + 16 * 4096);
@@ -164,7 +162,7 @@ TEST(heap, warns_once_at_each_limit_and_again_after_shrinking)
     seen.reserve(10);
     warnings = &seen;
     set_memory_limit_warning(lisp_arena, [](const char* text) { warnings->push_back(text); });
-    // In percent of the 208 MB after the start. No page is touched.
+    // Allocates a block that ends after PERCENT of the arena's 208 MB. Its pages stay untouched.
     auto fill_to = [](size_t percent) {
         size_t target = percent * 208 * MB / 100;
         return arena_malloc(target - size_t(current_break() - lisp_arena));
@@ -214,7 +212,7 @@ TEST(heap, large_blocks_of_a_dumped_program_lie_outside)
 TEST(heap, is_safe_with_other_threads_and_forks)
 {
     startup_heap();
-    startup_heap(); // a second run in the same process
+    startup_heap(); // as when the editor restarts in the same process
     std::atomic<int> intact = 0;
     std::vector<std::thread> threads;
     for (unsigned i = 1; i <= 4; ++i)
