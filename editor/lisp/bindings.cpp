@@ -129,7 +129,7 @@ void bind_with_care(Lisp_Object symbol, Lisp_Object value)
              restore_buffer_local_binding);
     else
         push(symbol, buffer_to_lisp(b), kill_buffer_local_binding);
-    // The entry is complete now, so an error below is undone as usual.
+    // If this signals an error, the entry is undone as usual.
     set(symbol, value);
 }
 
@@ -141,8 +141,7 @@ static void undo_newest()
         gc_protect guard(entry.symbol, entry.saved);
         entry.function(entry.saved);
     } else if (symbol_local_status(entry.symbol, current_buffer_record) != 0) {
-        // The saved value is the default, which buffers share. This buffer has a value of its own, or would
-        // get one.
+        // The saved value is the default. `set' would change or create a value of the current buffer instead.
         set_default(entry.symbol, entry.saved);
     } else {
         set(entry.symbol, entry.saved);

@@ -35,8 +35,8 @@ static constinit struct {
 
 // ---- Instructions that call a primitive with operands from the stack
 //
-// The result replaces COUNT operands. With ADD_BUFFER, the current buffer is an additional argument, after
-// DEFAULTS arguments of nil.
+// The result replaces the COUNT operands on the stack. With ADD_BUFFER, the primitive also gets DEFAULTS
+// arguments of nil, and then the current buffer.
 struct primitive_instruction {
     unsigned char opcode;
     const char* name;
@@ -132,7 +132,7 @@ void late_setup_bytecode()
     signal_error_formatted("Invalid byte code: %s", what);
 }
 
-// If this program has no primitive with that name, calls the Lisp function.
+// Calls a function that this program defines in Lisp, not as a primitive.
 static Lisp_Object call_by_name(const char* name, int count, const Lisp_Object* operands)
 {
     Lisp_Object* call = value_stack_take(count + 1);
@@ -275,7 +275,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         return int(pc - text) + offset;
     };
 
-    // These return false, and do nothing, if the value is not stored in the symbol.
+    // push_variable and pop_variable return false, and do nothing, if the value is not stored in the symbol.
     auto push_variable = [&](Lisp_Object symbol) {
         if (__builtin_expect(!has_ordinary_value(symbol), 0))
             return false;
@@ -289,7 +289,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         return true;
     };
 
-    // Returns false if something must be done before the next instruction.
+    // Returns false if a quit check or a collection is due before the next instruction.
     auto jump_to = [&](int target) {
         if (__builtin_expect(target < 0 || target >= code.size, 0))
             bad_code("jump outside the code");

@@ -38,7 +38,6 @@ Lisp_Object apply_to_list(Lisp_Object function, Lisp_Object arguments)
 
 // ---- With another buffer current
 
-// If the buffer was killed, the current buffer stays.
 Lisp_Object set_buffer_if_live(Lisp_Object object)
 {
     if (is<buffer>(object) && as<buffer>(object)->live())
@@ -72,7 +71,7 @@ static Lisp_Object eval_form_in_buffer(buffer* b, Lisp_Object form)
 
 struct trapped_call {
     const char* warning_text;
-    Lisp_Object hook = nil; // set to nil after an error
+    Lisp_Object hook = nil; // a hook variable that an error sets to nil, or nil
     bool allow_quit = false;
 };
 
@@ -270,8 +269,8 @@ static void take_out_of_hook(Lisp_Object hook, Lisp_Object function, Lisp_Object
     warn_of_hook(hook, "removing the function", error);
 }
 
-// Calls FUNCTION with a copy of the hook's arguments, which it may change. After an error that the handler clauses
-// DROPPED accept, it is taken out of the hook.
+// Calls FUNCTION with a copy of the hook's arguments, since it may change them. DROPPED is a list of handler
+// clauses. After an error that one of them accepts, removes FUNCTION from the hook.
 static Lisp_Object call_hook_function(Lisp_Object function, int count, const Lisp_Object* args,
                                       Lisp_Object dropped)
 {
@@ -389,7 +388,7 @@ static Lisp_Object run_hook_with_args_until_success(int count, Lisp_Object* args
 
 // (run-hook-with-args-until-failure HOOK &rest ARGS)
 // Call the functions of HOOK with ARGS until one returns nil.
-// Return non-nil when none does.
+// Return nil if one did, else non-nil.
 static Lisp_Object run_hook_with_args_until_failure(int count, Lisp_Object* args)
 {
     return run_hook_args_with_mode(count, args, hook_mode::until_failure);
@@ -445,7 +444,7 @@ static void show_oldest_warning()
 
 void show_queued_warnings()
 {
-    // They wait until the library defines `display-warning'.
+    // Warnings wait until the library defines `display-warning'.
     if (flushing_warnings || as_symbol(warning_symbols.display_warning).function == unbound_marker)
         return;
     while (queued_warnings != nil) {

@@ -37,10 +37,10 @@ Lisp_Object apply_to_list(Lisp_Object function, Lisp_Object arguments);
 // An unwind handler: makes the buffer current again unless it was killed.
 Lisp_Object set_buffer_if_live(Lisp_Object buffer);
 
-// With B current during the call.
+// Makes B current during the call.
 Lisp_Object call_lisp_in_buffer(buffer* b, int count, Lisp_Object* function_and_arguments);
 
-// An error becomes a queued warning that begins with WARNING_TEXT (may be null); the result is then
+// After an error, these functions queue a warning that begins with WARNING_TEXT (may be null), and return
 // the unbound marker.
 Lisp_Object eval_in_buffer_trapping_errors(const char* warning_text, buffer* b, Lisp_Object form);
 Lisp_Object call_lisp_0_trapping_errors(const char* warning_text, Lisp_Object function);
@@ -52,10 +52,10 @@ Lisp_Object run_hook_trapping_errors(const char* warning_text, Lisp_Object hook_
 Lisp_Object run_hook_disabling_on_error(const char* warning_text, Lisp_Object hook_symbol,
                                         bool allow_quit);
 
-// These calls inhibit quitting (hooks only without ALLOW_QUIT). A call that still runs a second after C-g is quit,
-// since it may never end.
+// These functions also inhibit quitting, unless ALLOW_QUIT is true. But a call that still runs a second after C-g
+// is quit, since it may never end.
 bool trapped_call_inhibits_quit();
-bool trapped_call_must_be_quit(); // asked while `quit-flag' is set
+bool trapped_call_must_be_quit(); // call this only while `quit-flag' is set
 
 // Watches a call of a hook, a filter or a timeout, which the editor repeats by itself. If C-g ends the call after a
 // second, its function seems endless: the caller switches it off, or it would lock the user out again and again.
@@ -69,8 +69,8 @@ call_watch watch_call();
 
 void queue_error_warning(const char* warning_text, Lisp_Object condition);
 
-// DESCRIBE's text for OBJECT, or another text if that fails: errors must be reported even if their data cannot be
-// printed.
+// Returns DESCRIBE's text for OBJECT, or if DESCRIBE fails, a fixed text: errors must be reported even if their
+// data cannot be printed.
 Lisp_Object text_for_report(Lisp_Object object, Lisp_Object (*describe)(Lisp_Object object));
 
 enum class hook_mode { all, until_success, until_failure };
@@ -79,8 +79,9 @@ Lisp_Object run_hook_args_with_mode(int count, Lisp_Object* hook_and_arguments, 
 Lisp_Object run_hook_args_in_buffer(buffer* b, int count, Lisp_Object* hook_and_arguments,
                                     hook_mode mode, Lisp_Object dropped = nil);
 Lisp_Object run_hook_symbol(Lisp_Object hook_symbol);
-// For hooks whose functions can forbid an action by an error or by their value. A function with a mistake, such as a
-// wrong name, would always forbid it. So it is removed from the hook with a warning, and the others are called.
+// For hooks whose functions can forbid an action by an error or by their value. A function with a mistake, such
+// as a wrong name, would always forbid it. So it is removed from the hook with a warning, and the others are
+// called. With ANY_ERROR, every error counts as a mistake.
 Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* hook_and_arguments, hook_mode mode,
                                        bool any_error = false);
 // Watches HOOK until the binding stack is unwound, and sets it to nil if it seems endless.
@@ -93,7 +94,7 @@ Lisp_Object run_hook_with_values(Lisp_Object hook, Argument... argument)
     return run_hook_args_with_mode(int(sizeof...(argument)) + 1, args, hook_mode::all);
 }
 
-// Shown by the next `eval' through `display-warning'.
+// The next `eval' shows these warnings with `display-warning'.
 extern Lisp_Object queued_warnings;
 void show_queued_warnings();
 void queue_warning(Lisp_Object warning_class, Lisp_Object level, Lisp_Object message);

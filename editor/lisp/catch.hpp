@@ -54,13 +54,15 @@ Lisp_Object call_under_catch(Lisp_Object tag, Body body, bool* threw = nullptr)
 
 [[noreturn]] Lisp_Object throw_to(Lisp_Object tag, Lisp_Object value);
 
-// For call_with_handlers: makes the handlers' entry, which is also the tag of the catch.
+// For call_with_handlers. Makes the cell for active_handlers, which is also the tag of the catch.
 Lisp_Object new_condition_case_entry(Lisp_Object handlers);
 void activate_condition_case_entry(Lisp_Object cell);
 
-// Returns BODY's value, or, with THREW set, (ERROR-SYMBOL . DATA), for a list of clauses ((ERROR-SYMBOL . DATA) .
-// BODY). HANDLERS is a list of clauses, t (every condition, without the debugger) or the symbol `error' (every
-// condition, after the debugger had its chance).
+// Returns BODY's value. After a condition that HANDLERS accept, sets THREW and returns (ERROR-SYMBOL . DATA).
+//
+// HANDLERS is t for every condition, without the debugger, or the symbol `error' for every condition, after the
+// debugger had its chance. It can also be a list of `condition-case' clauses. Then the result after a condition is
+// ((ERROR-SYMBOL . DATA) . FORMS), with the forms of the clause.
 template <class Body> Lisp_Object call_with_handlers(Lisp_Object handlers, Body body, bool* threw)
 {
     int depth = binding_depth();

@@ -33,7 +33,7 @@ static bool wants(Lisp_Object variable, Lisp_Object conditions)
     return false;
 }
 
-// So that an error in the stack trace or the debugger does not cause another one.
+// Switches stack traces and the debugger off, so that an error in them does not start them again.
 static void bind_everything_off()
 {
     for (const symbol_global* symbol : {&symbols.debug_on_error, &symbols.stack_trace_on_error,

@@ -43,7 +43,7 @@ static constinit struct {
 
 // ---- Loaded files
 
-// The offsets of texts in a file change when it is compiled again.
+// Identifies the present version of a file, since the offsets of its texts change when it is compiled again.
 static string identity_of(int descriptor)
 {
     struct stat status;

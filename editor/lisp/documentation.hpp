@@ -9,9 +9,9 @@ extern Lisp_Object internal_doc_file_name; // nil if there is no documentation f
 Lisp_Object fetch_doc_string(Lisp_Object reference);
 Lisp_Object read_object_from_doc_file(Lisp_Object reference);
 
-// References to the string FILE, which is being loaded, will fail if the file changes later.
+// Makes references to FILE, which is being loaded, fail if the file has changed when they are used.
 void note_file_of_references(Lisp_Object file, int descriptor);
 
-// The text at POSITION of the open file DESCRIPTOR (negative: open FILE). Returns a list that describes the
-// error if it cannot be read.
+// Returns the text at POSITION of the open file DESCRIPTOR, or error data if it cannot be read. FILE is only for
+// that data.
 Lisp_Object read_doc_string_at(int descriptor, Lisp_Object file, int position);

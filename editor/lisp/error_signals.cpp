@@ -38,7 +38,7 @@ void signal_condition_per_behavior(Lisp_Object error_symbol, Lisp_Object data,
     signal_condition_continuable_per_behavior(error_symbol, data, warning_class, behaviour);
 }
 
-// The four kinds of signals for an error. DATA builds its data, and is not called if the error is ignored.
+// In these templates, DATA builds the error's data. It is not called if the error is ignored.
 template <class Data> [[noreturn]] static void raise(Data data)
 {
     signal_condition_noreturn(errors.error, data());

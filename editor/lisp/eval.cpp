@@ -84,7 +84,7 @@ void check_native_stack()
     signal_error_formatted("Lisp nesting exceeds the native stack");
 }
 
-// Does everything that may be due. The order matters to callers.
+// Does what is due before a call: a quit check, a collection, or both.
 __attribute__((noinline, cold)) static void attend(Lisp_Object form)
 {
     gc_protect guard(form);
@@ -469,7 +469,7 @@ Lisp_Object run_lambda_with_args(Lisp_Object function, int count, Lisp_Object* a
 
 // ---- Autoloading
 
-// Undoes the definitions of a failed load. The entries are (SYMBOL . DEFINITION) and (FEATURES).
+// Restores what a failed load has replaced. The entries are (SYMBOL . OLD-DEFINITION) and (OLD-FEATURES).
 static Lisp_Object restore_autoload_undo(Lisp_Object saved)
 {
     Lisp_Object entries = autoload_undo_list;

@@ -27,9 +27,9 @@ Lisp_Object apply(int nargs, Lisp_Object* args);
 Lisp_Object run_lambda_with_args(Lisp_Object function, int count, Lisp_Object* args);
 Lisp_Object subr_call_fixed(const subr& record, Lisp_Object* args); // ARGS has max_args elements
 void load_autoload_definition(Lisp_Object form, Lisp_Object function_symbol);
-extern Lisp_Object autoload_undo_list; // nil: definitions are not recorded
-// Until the binding stack is unwound, definitions are recorded. They are undone then, unless
-// autoload_undo_list has been set to t.
+extern Lisp_Object autoload_undo_list; // nil: nothing is recorded
+// Until the binding stack is unwound, records the old definitions of redefined functions, and the old value of
+// `features'. Unwinding restores them, unless autoload_undo_list has been set to t.
 void begin_undoable_load();
 
 // Byte code (bytecode.cpp).
@@ -39,7 +39,7 @@ Lisp_Object fetch_bytecode(Lisp_Object function);
 // Signals `error' if the native stack is nearly used up. Everything that recurses over user data calls it:
 // the evaluator, the reader, the printer.
 void check_native_stack();
-// Whether not even clean-up forms may run, since errors in them would need more stack.
+// Whether there is too little stack left even for clean-up forms.
 bool native_stack_is_used_up();
 
 extern uintptr_t native_stack_limit;  // each catch_frame saves it

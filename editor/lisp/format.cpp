@@ -23,7 +23,7 @@ struct format_spec {
     int precision = -1;
     int flags = 0;
     bool is_short = false;
-    char converter = 0; // '%' for "%%"; 0 ends the format
+    char converter = 0; // '%' for "%%"; 0 for the text after the last conversion
     int text_before = 0, text_before_length = 0;
 };
 
@@ -56,7 +56,7 @@ class format_parser {
         return int(value);
     }
 
-    // An argument number is followed by `$'. Other digits are flags and a width.
+    // Returns the argument number, which `$' follows, or 0. Digits without `$' are flags and a width.
     int argument_number()
     {
         int start = at, value = number();

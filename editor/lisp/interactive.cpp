@@ -45,7 +45,7 @@ static constinit struct {
         disabled_command_hook{"disabled-command-hook"}, execute_kbd_macro{"execute-kbd-macro"};
 } symbols;
 
-// In the command history, such an argument is recorded as a call that computes it again.
+// If an argument is one of these places, the command history has a call that computes it again, such as (point).
 static constinit struct {
     symbol_global point{"point"}, mark{"mark"}, region_beginning{"region-beginning"},
         region_end{"region-end"};
@@ -139,7 +139,7 @@ static Lisp_Object loaded_definition(Lisp_Object function)
 }
 
 // (commandp FUNCTION)
-// Return non-nil if `call-interactively' can call FUNCTION.
+// Return non-nil if FUNCTION is a command, which `command-execute' can run.
 // This includes strings and vectors, which are keyboard macros.
 static Lisp_Object commandp(Lisp_Object function)
 {
@@ -167,8 +167,8 @@ static void record_command(Lisp_Object function, Lisp_Object arguments)
     command_history = cons(cons(function, arguments), command_history);
 }
 
-// VALUES is the result of SPEC. If an element of SPEC computes a position in the buffer, the history records
-// that call.
+// VALUES are the arguments that the form SPEC has returned. If an element of SPEC is a call such as (point), the
+// history has that call instead of its value.
 static void record_values(Lisp_Object function, Lisp_Object spec, Lisp_Object values)
 {
     Lisp_Object entry = copy_sequence(values);
@@ -194,7 +194,7 @@ namespace {
 struct interactive_call {
     Lisp_Object function, prefix, keys;
     Lisp_Object prompt = nil;
-    // Each has one element per argument: the values, their texts for prompts, and the calls for the history.
+    // These arrays have one element for each argument: its value, its text for prompts, its call for the history.
     Lisp_Object *arguments, *visible, *places;
     int index = 0;
     int mouse_events = 0; // used by the letter e
@@ -341,7 +341,7 @@ static const code_letter& code_letter_of(std::string_view line)
 
 // ---- All arguments
 
-// The lines of a specification. A newline at the end belongs to the last line.
+// Moves the next line of a specification from REST to LINE. A newline at the end of REST begins no further line.
 static bool take_line(std::string_view* rest, std::string_view* line)
 {
     if (rest->empty())
@@ -459,7 +459,7 @@ static Lisp_Object call_by_letters(Lisp_Object function, const std::string& text
     if (is_primitive && spec.starts_with('s'))
         bind_dynamically(symbols.whole_letters, t);
     Lisp_Object result = funcall_core(count + 1, values);
-    // A typed position may be inside a letter; inserting there would break the letter.
+    // A typed position may be inside a letter, which an insertion there would break.
     if (is_primitive && spec.starts_with('N'))
         move_buffer_point(
             current_buffer_record,

@@ -70,7 +70,7 @@ struct file_search {
     Lisp_Object name;
     std::vector<std::string> suffixes;
     int mode;           // below 0: open the file
-    Lisp_Object* found; // receives its name
+    Lisp_Object* found; // receives the file's full name
 };
 
 // Returns -1 if DIRECTORY contains none of the candidates.
@@ -174,7 +174,7 @@ int search_path_for_file(Lisp_Object directories, Lisp_Object name, const char* 
         for (Lisp_Object d = directories; is_cons(d) && result < 0; d = cdr_of(d))
             result = try_directory(search, car_of(d));
         if (listed && result >= 0)
-            locate_file_clear_hashing(directories); // the listings did not contain this one
+            locate_file_clear_hashing(directories); // the listings lack the file that was found
     }
     if (found)
         *found = found_name;
@@ -183,8 +183,8 @@ int search_path_for_file(Lisp_Object directories, Lisp_Object name, const char* 
 
 // (locate-file FILENAME PATH-LIST &optional SUFFIXES MODE)
 // Return the full name of FILENAME in the first directory of PATH-LIST that contains it, or nil.
-// SUFFIXES is a colon-separated list to try. MODE is the required access
-// (default: 4, reading).
+// SUFFIXES is a string of suffixes to try, separated by colons. MODE is the
+// required access (default: 4, reading).
 static Lisp_Object locate_file(Lisp_Object name, Lisp_Object path, Lisp_Object suffixes,
                                Lisp_Object mode)
 {
@@ -331,7 +331,7 @@ void load_forms_loop(Lisp_Object source, Lisp_Object source_name,
         Lisp_Object form = load_read_function != nil ? call_lisp_1(load_read_function, source)
                                                      : read_object(source);
         gc_protect form_guard(form);
-        resolve_pending_doc_references(nil); // `defvar' stores its documentation
+        resolve_pending_doc_references(nil); // before `defvar' stores a reference
         Lisp_Object value = evaluate(form);
         if (print_values) {
             values = cons(value, values);
@@ -485,15 +485,15 @@ Lisp_Object loaded_file_annotation()
 
 static void bind_output(Lisp_Object printflag)
 {
-    // `symbolp' is called with each character, and has no effect.
+    // Printing to `symbolp' has no effect: it is called with each character.
     bind_dynamically(symbols.standard_output,
                      printflag == nil ? Lisp_Object(symbols.symbolp) : printflag);
 }
 
 // (eval-buffer &optional BUFFER PRINTFLAG)
 // Evaluate all forms in BUFFER (default: the current one).
-// They act on the current buffer. If PRINTFLAG is non-nil, print their values
-// there.
+// They act on the current buffer. If PRINTFLAG is non-nil, print their values to
+// this stream; see `prin1'.
 static Lisp_Object eval_buffer(Lisp_Object object, Lisp_Object printflag)
 {
     object = object == nil ? current_buffer() : lookup_buffer(object, false);
@@ -516,7 +516,7 @@ static Lisp_Object eval_buffer(Lisp_Object object, Lisp_Object printflag)
 
 // (eval-region START END &optional PRINTFLAG)
 // Evaluate the forms between START and END.
-// If PRINTFLAG is non-nil, print their values there.
+// If PRINTFLAG is non-nil, print their values to this stream; see `prin1'.
 static Lisp_Object eval_region(Lisp_Object start, Lisp_Object end, Lisp_Object printflag)
 {
     int depth = binding_depth();

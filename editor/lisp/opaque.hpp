@@ -18,7 +18,7 @@ Lisp_Object opaque_free_list_create(int size, decltype(opaque::mark) mark);
 Lisp_Object opaque_free_list_take(Lisp_Object list, const void* data);
 void opaque_free_list_give_back(Lisp_Object list, Lisp_Object taken);
 
-// A recycled record. Release it exactly once, usually in the handler that receives it.
+// Makes a Lisp object for POINTER. Release it exactly once, usually in the unwind handler that gets it.
 Lisp_Object opaque_from_pointer(const void* pointer);
 void opaque_pointer_release(Lisp_Object taken);
 inline void* opaque_pointer(Lisp_Object x)

@@ -210,9 +210,9 @@ static Lisp_Object alternate_debugging_output(Lisp_Object character)
 }
 
 // (external-debugging-output CHAR-OR-STRING &optional STDOUT-P DEVICE)
-// Write CHAR-OR-STRING to standard error.
-// If STDOUT-P is non-nil, write it to standard output, or to the terminal DEVICE.
-// Return CHAR-OR-STRING.
+// Write CHAR-OR-STRING to standard error, or if STDOUT-P is non-nil, to standard output.
+// If DEVICE is non-nil, write to that terminal or stream device instead. Return
+// CHAR-OR-STRING.
 static Lisp_Object external_debugging_output(Lisp_Object object, Lisp_Object stdout_p,
                                              Lisp_Object device)
 {

@@ -3,13 +3,13 @@
 
 #include "core/object.hpp"
 
-// The target for a Lisp STREAM argument. nil means `standard-output'. If that is t, the target is the
-// selected frame; in batch mode or without a frame, standard output (nil).
+// Returns the target for a Lisp STREAM argument. nil means the value of `standard-output'. t means the selected
+// frame, or standard output (nil) in batch mode and if there is no frame.
 Lisp_Object resolve_print_target(Lisp_Object stream);
 // A stream that collects text and writes it to TARGET in blocks.
 Lisp_Object print_stream_open(Lisp_Object target);
 
-void copy_to_termscript(const char* text, int length); // if there is one
+void copy_to_termscript(const char* text, int length); // if `open-termscript' has opened a file
 
 extern Lisp_Object print_length, print_level;
 

@@ -363,7 +363,8 @@ static Lisp_Object restore_nesting(Lisp_Object nesting)
     return nil;
 }
 
-// Another object may be half printed, since the target's code can print too. Returns the depth for unwinding.
+// Starts a new count of nested objects: the target's code can print while another object is half printed. Returns
+// the depth for unwinding.
 static int begin_printing()
 {
     int depth = binding_depth();
@@ -455,7 +456,8 @@ constinit primitive printer_primitives[] = {
 
 constinit forwarded_variable printer_variables[] = {
     // The format for floats: "%." with a precision and one of e, f and g.
-    // nil means 16 digits. That is not enough to read back every float; 17 are.
+    // nil means 16 significant digits. To read back every float exactly, use
+    // "%.16e", which has 17.
     {"float-output-format", float_output_format},
     // *The maximum number of elements of a list or vector to print; nil means all.
     {"print-length", print_length},

@@ -14,22 +14,22 @@ void print_c_text(const char* text, Lisp_Object target);
 void print_bytes(const char* text, int length, Lisp_Object target);
 void print_bytes_to_stdio(FILE* file, const char* text, int length);
 void print_error_object(Lisp_Object error, Lisp_Object target);
-// For a record without read syntax: prints "#<INTERNAL QUILL BUG ...>".
+// For records that Lisp code should never see: prints "#<INTERNAL OBJECT ...>".
 void print_internal_object(Lisp_Object record, Lisp_Object target, bool escape);
-// For records that cannot be read back. Their printed form ends with their number; KIND is the part before it
-// in "#<KIND 0x1f>".
+// Signals an error if `print-readably' is non-nil, since RECORD, which is printed as "#<KIND 0x1f>", cannot be read
+// back.
 void refuse_to_print_readably(const std::string& kind, const lcrecord_head* record);
 void print_end_with_id(const lcrecord_head* record, Lisp_Object target, const char* blank = " ");
 void print_symbol(Lisp_Object symbol, Lisp_Object target, bool escape);
 void print_float(Lisp_Object number, Lisp_Object target, bool escape);
 void print_compiled_function(Lisp_Object function, Lisp_Object target, bool escape);
-void float_to_text(char* buffer, double value); // at least 330 bytes
+void float_to_text(char* buffer, double value); // BUFFER has at least 350 bytes
 
 extern bool print_readably;
 extern Lisp_Object standard_output;
 extern Lisp_Object print_scratch_buffer; // " prin1", for composing text
 extern int print_nesting;
-extern int stdout_line_unfinished; // the last output there did not end with a newline
+extern int stdout_line_unfinished; // whether the last output on a standard stream lacks a newline
 
 Lisp_Object prin1(Lisp_Object object, Lisp_Object stream);
 Lisp_Object print(Lisp_Object object, Lisp_Object stream);

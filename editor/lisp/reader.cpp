@@ -94,7 +94,7 @@ void reader_unget_char(Lisp_Object source, int character)
         list_of_one(is<lstream>(source) ? string_from_zstring("internal input stream") : source));
 }
 
-// For characters inside an object, where the text must not end.
+// Reads a character inside an object, where the input must not end.
 static int character_of_object(Lisp_Object source)
 {
     int c = reader_get_char(source);
@@ -339,7 +339,7 @@ static Lisp_Object read_based_integer(Lisp_Object source, int base)
 static Lisp_Object read_string(Lisp_Object source)
 {
     std::string token;
-    bool placeholder = false; // its text will be in the documentation file
+    bool placeholder = false; // for a text that will be in the documentation file
     for (;;) {
         quit_check();
         int c = character_of_object(source);
@@ -377,7 +377,7 @@ static bool is_load_reference(Lisp_Object x)
     return is_cons(x) && current_load_file != nil && car_of(x) == current_load_file;
 }
 
-// Replaces such a reference while the library is built in.
+// Returns what replaces a reference to the file being loaded, while the library is built in.
 static Lisp_Object dumped_reference(Lisp_Object reference)
 {
     if (internal_doc_file_name == nil)

@@ -126,7 +126,7 @@ Lisp_Object condition_case_core(Lisp_Object form, Lisp_Object variable, Lisp_Obj
 
 // ---- Handlers that are called before anything is unwound
 
-Lisp_Object release_handler_function_entry(Lisp_Object cell)
+static Lisp_Object release_handler_function_entry(Lisp_Object cell)
 {
     if (active_handlers == cell)
         active_handlers = cdr_of(cell);
@@ -135,7 +135,7 @@ Lisp_Object release_handler_function_entry(Lisp_Object cell)
     return nil;
 }
 
-void push_handler_function(Lisp_Object handler)
+static void push_handler_function(Lisp_Object handler)
 {
     Lisp_Object cell = transient_cons(transient_cons(handler, nil), active_handlers);
     push_unwind_handler(release_handler_function_entry, cell);
@@ -185,7 +185,8 @@ static void call_handler_function(Lisp_Object entry, Lisp_Object condition)
     apply(3, arguments);
 }
 
-// Returns the unbound marker if ENTRY does not handle the condition, or a value of the debugger.
+// Offers the condition to the entry in CELL. Returns the debugger's value, or the unbound marker if neither the
+// debugger nor the entry ends the signal.
 static Lisp_Object offer(Lisp_Object cell, signal_record& record)
 {
     Lisp_Object entry = car_of(cell), outer = cdr_of(cell);
@@ -234,7 +235,7 @@ static Lisp_Object signal_core(Lisp_Object symbol, Lisp_Object data)
             return unwind_to_depth(depth, value);
     }
     debugger_decision_for_condition(record, nil, false);
-    print_error_in_batch_mode(cons(symbol, data)); // the catch does not receive the condition
+    print_error_in_batch_mode(cons(symbol, data)); // the throw to `top-level' does not pass it on
     for (;;) {
         for (catch_frame* frame = catch_chain; frame; frame = frame->next)
             if (frame->tag == symbols.top_level)
@@ -280,7 +281,7 @@ bool quit_is_due()
 
 void quit_check_slow()
 {
-    // The caller may go on with the current buffer's record, even if the buffer is killed here.
+    // Keep the current buffer's record: the caller may still use it if the buffer is killed here.
     Lisp_Object scanned = current_buffer();
     gc_protect guard(scanned);
     if (async_event_pending)

@@ -1,7 +1,4 @@
 // The special forms: primitives whose arguments are not evaluated.
-//
-// `eval' protects the form. But a form may change its own list while it runs, so the parts that are still
-// needed must be protected separately.
 
 #include "core/allocate.hpp"
 #include "core/data.hpp"
@@ -200,7 +197,7 @@ static Lisp_Object setq(Lisp_Object args)
 
 // ---- Binding
 
-// The value of an element of a binding list: SYMBOL, (SYMBOL) or (SYMBOL FORM).
+// Returns the value for an element of a binding list: SYMBOL, (SYMBOL) or (SYMBOL FORM).
 static Lisp_Object binding_value(Lisp_Object element)
 {
     if (is_symbol(element))
@@ -297,7 +294,7 @@ static Lisp_Object define_variable(Lisp_Object args, bool always)
     if (rest != nil) {
         if (cdr(rest) != nil && cdr(cdr(rest)) != nil)
             signal_error_formatted("too many arguments");
-        // The caller of `load' may have bound the variable; then the value applies after that binding.
+        // If the variable is void but the caller of `load' has bound it, it gets the value when that binding ends.
         bool void_now = symbol_default_value(symbol) == unbound_marker;
         if (always || void_now || value_outside_bindings(symbol) == unbound_marker) {
             Lisp_Object value = eval(car(rest));
@@ -379,7 +376,8 @@ static Lisp_Object condition_case(Lisp_Object args)
 
 // ---- Macros
 
-// The definition of SYMBOL for macro expansion. ENTRY is set if ENVIRONMENT has one for it.
+// Follows SYMBOL to its function definition, through other symbols. If ENVIRONMENT has an entry for one of them,
+// stops there and sets ENTRY.
 static Lisp_Object macro_definition(Lisp_Object* symbol, Lisp_Object environment,
                                     Lisp_Object* entry)
 {

@@ -19,9 +19,6 @@ void define_signal_primitives();
 void define_call_primitives();
 void define_call_variables();
 
-// From signal.cpp, for calls.cpp.
-void push_handler_function(Lisp_Object handler);
-
 void opaque_pointer_list_create();
 void register_variables_lstream();
 void begin_stream_run();

@@ -70,7 +70,7 @@ int lstream_get_byte(lstream* stream); // -1 at the end or on an error
 void lstream_unget_byte(lstream* stream, int byte);
 void lstream_unread_bytes(lstream* stream, const void* data, int size);
 
-// Distinguishes an error from the end of the input, since a reader gets -1 for both.
+// Distinguishes an error from the end of the input, since lstream_get_byte returns -1 for both.
 inline bool stream_input_failed(const lstream* stream)
 {
     return stream->status_flags & stream_failed;
@@ -80,7 +80,7 @@ int lstream_rewind(lstream* stream);
 int lstream_seekable_p(lstream* stream);
 int lstream_do_close(lstream* stream);
 
-// One byte, read directly from the buffer if possible.
+// Returns the next byte like lstream_get_byte, but faster if it is in the buffer.
 inline int stream_get(lstream* stream)
 {
     if (stream->pushback_count == 0 && stream->input_index < stream->input_filled) {
@@ -123,7 +123,7 @@ Lisp_Object string_stream_open_input(Lisp_Object string, int offset, int length)
 Lisp_Object byte_buffer_stream_open_input(const void* bytes, int size);
 Lisp_Object byte_buffer_stream_open_output(void* bytes, int size);
 
-// Collects what is written; lstream::position is its length.
+// A stream that keeps what is written to it; lstream::position is the length.
 Lisp_Object resizing_buffer_stream_open();
 const char* resizing_buffer_stream_data(lstream* stream);
 

@@ -4,12 +4,12 @@
 #include "core/errors.hpp"
 #include "lisp/catch.hpp"
 
-extern Lisp_Object errors_suspended; // t during such a call
+extern Lisp_Object errors_suspended; // t while errors are suspended
 
-// `signal' calls this during such a call.
+// `signal' calls this while errors are suspended.
 [[noreturn]] void leave_suspended_call(Lisp_Object error_symbol, Lisp_Object data);
 
-// One suspended call. Unwinding the binding stack restores the previous state.
+// Suspends errors until the binding stack is unwound.
 class error_suspension {
     int depth;
 
