@@ -88,7 +88,8 @@ class OwnOutput(FolderTest):
             log = self.write("log", "log\n")
             with open(log, "ab") as output:
                 subprocess.run([program("tessel-tty"), "-batch", "-eval", f'(progn (princ "1\n") {form} (princ "2\n"))'],
-                               cwd=self.folder, stdout=output, timeout=PATIENCE, check=True)
+                               cwd=self.folder, env=os.environ | {"HOME": self.folder}, stdout=output,
+                               timeout=PATIENCE, check=True)
                 output.write(b"end\n")
             with open(log, encoding="ascii") as file:
                 self.assertEqual(file.read(), "log\n1\npart\n2\nend\n", form)
