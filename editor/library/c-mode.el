@@ -55,7 +55,7 @@
          (state (code-state))
          (open (nth 1 state))
          (next (progn (skip-chars-forward " \t") (following-char))))
-    (cond ((or (nth 3 state) (c-in-raw-string-p line)) nil)
+    (cond ((or (nth 3 state) (in-raw-string-p line)) nil)
           ((nth 4 state) (c-comment-indentation))
           ((eq next ?#) 0)
           ((c-in-directive-p line)
@@ -140,17 +140,6 @@ Line up definitions with the one before point, because some people indent them w
     (beginning-of-line)
     (if (looking-at ".*/\\*+[ \t]*") (goto-char (match-end 0)) (back-to-indentation))
     (current-column)))
-
-(defun c-in-raw-string-p (position)
-  "Say whether POSITION is in a raw string of C++, at most 100000 characters after its beginning.
-Syntax tables can't describe raw strings."
-  (save-excursion
-    (goto-char position)
-    (let (case-fold-search found)
-      (while (and (search-backward "R\"" (max (point-min) (- position 100000)) t)
-                  (not (setq found (looking-at "R\"\\([^ ()\\\n\"]*\\)(")))))
-      (and found
-           (not (search-forward (concat ")" (match-string 1) "\"") position t))))))
 
 ;; ---- Going back
 

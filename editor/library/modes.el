@@ -127,38 +127,14 @@ VARIABLES are names and values of variables to set in the buffer. HOOK runs last
         (eq (char-after (point-at-bol)) ?\t)
       indent-tabs-mode)))
 
-(defvar code-place nil
-  "A place outside of all brackets, from which `code-state' can parse: (TICK START PLACE).
-It is valid while `buffer-modified-tick' is TICK, and START is the beginning of the accessible text.")
-(make-variable-buffer-local 'code-place)
-
 (defun indent-code-line (indentation)
   "Indent the line to the column that the function INDENTATION returns at its beginning, unless that is nil."
   (let ((column (save-excursion (beginning-of-line) (funcall indentation))))
-    (if column (indent-line-to column))
-    (setcar code-place (buffer-modified-tick)))) ; PLACE is still valid, as it is before the line
+    (if column (indent-line-to column))))
 
 (defun code-state ()
-  "Return the value of `parse-partial-sexp' for point, the beginning of a line of code.
-To indent long regions fast, parse only from `code-place'."
-  (let ((here (point)) state)
-    (unless (and (eq (nth 0 code-place) (buffer-modified-tick))
-                 (eq (nth 1 code-place) (point-min))
-                 (<= (nth 2 code-place) here))
-      (setq code-place (list nil (point-min) (save-excursion (beginning-of-defun) (point)))))
-    (save-excursion
-      (setq state (parse-partial-sexp (nth 2 code-place) here))
-      (cond ((or (nth 3 state) (nth 4 state)))
-            ((null (nth 1 state)) (setcar (nthcdr 2 code-place) here))
-            ((and definition-start      ; does a block of definitions begin above?
-                  (progn (skip-chars-backward " \t\r\n")
-                         (beginning-of-line)
-                         (if (eq (following-char) ?{) (forward-line -1))
-                         (and (looking-at definition-start) (match-beginning 2))))
-             (setcar (nthcdr 2 code-place) (match-end 0))
-             (setq state (parse-partial-sexp (match-end 0) here)))))
-    (setcar code-place (buffer-modified-tick))
-    state))
+  "Return the value of `parse-partial-sexp' for point, the beginning of a line of code."
+  (parse-partial-sexp (save-excursion (beginning-of-defun) (point)) (point)))
 
 (defun indent-like-line-above ()
   "Indent an empty line like the last line with text. Leave other lines as they are."
@@ -242,11 +218,23 @@ Nil means that definitions begin with an opening parenthesis in the first column
 
 (defun search-backward-in-code (pattern)
   "Go back to a match of the regular expression PATTERN outside of comments and strings. Return t if there is one.
-Comments and strings are recognised by their faces."
+Comments and strings are recognised by their faces, if there are any."
   (let (found)
     (while (and (setq found (re-search-backward pattern nil 'move))
-                (memq (get-text-property (point) 'face) '(font-lock-comment-face font-lock-string-face))))
+                (or (memq (get-text-property (point) 'face) '(font-lock-comment-face font-lock-string-face))
+                    (in-raw-string-p (point)))))
     (if found t)))
+
+(defun in-raw-string-p (position)
+  "Say whether POSITION is in a raw string of C++, at most 100000 characters after its beginning.
+Syntax tables can't describe raw strings."
+  (save-excursion
+    (goto-char position)
+    (let (case-fold-search found)
+      (while (and (search-backward "R\"" (max (point-min) (- position 100000)) t)
+                  (not (setq found (looking-at "R\"\\([^ ()\\\n\"]*\\)(")))))
+      (and found
+           (not (search-forward (concat ")" (match-string 1) "\"") position t))))))
 
 (defun end-of-defun (&optional count)
   "Go to the line after the end of a definition, COUNT times."
