@@ -1,8 +1,8 @@
 # Functions for each folder's CMakeLists.txt.
 
 # add_folder(FOLDER)
-# Adds a folder to the build, once. A folder that needs another one calls this too, so that it can
-# be built alone.
+# Adds a folder to the build, unless it is there already. Call this also for each folder whose
+# library you use, because FOLDERS may leave it out.
 function(add_folder folder)
     get_property(added GLOBAL PROPERTY added_folders)
     if(NOT folder IN_LIST added)
@@ -11,11 +11,11 @@ function(add_folder folder)
     endif()
 endfunction()
 
-# collection_program(NAME "one line for people" SOURCES file... [LIBRARIES library...]
+# collection_program(NAME SUMMARY SOURCES file... [LIBRARIES library...]
 #                    [DESTINATION directory])
 # Builds build/bin/NAME and installs it, in DESTINATION if it should not be in the PATH. The target
-# is called NAME-program, because CMake reserves some names (install). Also adds the tests in the
-# folder's test/test_*.py.
+# is called NAME-program, because CMake reserves some names, such as "install". Also adds the tests
+# in the folder's test/test_*.py. ./run prints the SUMMARY in its list of programs.
 function(collection_program name summary)
     cmake_parse_arguments(PARSE_ARGV 2 arg "" "DESTINATION" "SOURCES;LIBRARIES")
     if(NOT arg_DESTINATION)
@@ -29,15 +29,15 @@ function(collection_program name summary)
     python_tests()
 endfunction()
 
-# Makes each test/test_*.py of this folder a test. More calls in the same folder add nothing.
+# Adds each test/test_*.py of this folder as a test, unless an earlier call did.
 function(python_tests)
     file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
     file(GLOB scripts CONFIGURE_DEPENDS test/test_*.py)
     foreach(script IN LISTS scripts)
         cmake_path(GET script STEM stem)
         if(NOT TEST ${folder}/${stem})
-            # -v shows which tests were skipped, and why. -f stops at the first failure: that may
-            # have waited long, and must be reported before CTest's time limit.
+            # -v shows which tests were skipped, and why. -f stops at the first failure, so that it
+            # is reported before CTest's time limit ends the script.
             add_test(NAME ${folder}/${stem} COMMAND python3 -B -m unittest -v -f ${stem})
             set(environment LC_ALL=C.UTF-8 COLLECTION_BIN=${CMAKE_BINARY_DIR}/bin
                 PYTHONPATH=${CMAKE_SOURCE_DIR}/testing:${CMAKE_CURRENT_SOURCE_DIR}/test)
@@ -59,7 +59,7 @@ function(unit_test name)
     add_test(NAME ${folder}/${name} COMMAND ${name})
 endfunction()
 
-# Writes the list that ./run shows if it does not know a program.
+# Writes the names and summaries of all programs for ./run and .ci/run.
 function(write_program_list)
     get_property(text GLOBAL PROPERTY program_list)
     file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/programs.tsv CONTENT "${text}")

@@ -18,14 +18,15 @@ static bool is_utf8()
     return result;
 }
 
-// The bytes 80 to 9F are control characters too: each means ESC and a character from @ to _. In
-// UTF-8 they are parts of letters, except after C2.
+// Returns the text with control characters as ^X. The bytes 80 to 9F are control characters too:
+// each means ESC and a character from @ to _. In UTF-8, they mean this only after the byte C2, and
+// are parts of letters elsewhere.
 static std::string visible(std::string_view text)
 {
     static const bool utf8 = is_utf8();
-    constexpr char page_end = '\f'; // page end in listings; harmless
+    constexpr char page_end = '\f'; // harmless, and used in listings
     std::string shown;
-    int rest = 0; // bytes that remain of a letter
+    int rest = 0; // number of bytes that the current letter still has
     for (size_t i = 0; i < text.size(); ++i) {
         auto c = static_cast<unsigned char>(text[i]);
         bool is_high_control = c >= 0x80 && c < 0xa0;
@@ -36,7 +37,7 @@ static std::string visible(std::string_view text)
         }
         rest = 0;
         if (utf8 && c == 0xc2 && i + 1 < text.size() && (text[i + 1] & 0xe0) == 0x80)
-            continue; // depends on the next byte
+            continue; // the next byte is shown as a control character
         if (is_high_control) {
             shown += "^[";
             shown += char(c - 0x40);
@@ -57,8 +58,9 @@ static ssize_t write_visible(void* stream, const char* text, size_t size)
     std::string shown = visible({text, size});
     for (std::string_view rest = shown; !rest.empty();) {
         ssize_t written = write(descriptor, rest.data(), rest.size());
-        if (written < 0) // also if a signal interrupts the wait for a stopped terminal
-            return 0;    // means an error for this kind of stream
+        // Not repeated after EINTR, so that a signal can end the wait for a stopped terminal.
+        if (written < 0)
+            return 0; // reports an error to the stream
         rest.remove_prefix(size_t(written));
     }
     return ssize_t(size);
@@ -85,7 +87,7 @@ void occupy_closed_streams()
 void protect_standard_streams()
 {
     occupy_closed_streams();
-    // Keeps the lines of parallel programs whole, as under `make -j'.
+    // Writes whole lines, because parallel programs, as under `make -j', may share this stream.
     setvbuf(stderr, nullptr, _IOLBF, BUFSIZ);
     static int output = STDOUT_FILENO, errors = STDERR_FILENO;
     protect(stdout, output, _IOLBF);

@@ -1,25 +1,25 @@
 # Shared by ./run and ./check, which source this file from the top of the tree.
 
-# Locks build/ until release_build or the end. Waits while another run has the lock.
+# Locks build/ until release_build or the end of the script. Waits while another run has the lock.
 lock_build() {
     mkdir -p build && touch build/lock || {
         echo "You cannot write to build/: use your own copy of the tree" >&2
         exit 1
     }
     trap release_build EXIT
-    # dash would otherwise skip the EXIT trap, and bash go on if a command caught the signal.
+    # Without this, dash skips the EXIT trap, and bash continues if a command caught the signal.
     trap 'exit 130' HUP INT
     exec 9>build/lock
     flock -n 9 || {
         echo "Waiting for another build ..." >&2
         flock 9
     }
-    # If the tree was moved or copied, CMake would fail, or use the sources at the old path.
+    # If the tree was moved or copied, this empties build/: its files refer to the old path.
     home=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' build/CMakeCache.txt 2>/dev/null || :)
     [ -z "$home" ] || [ "$home" -ef . ] || find build -mindepth 1 ! -path build/lock -delete
 }
 
-# After a build by root, the owner of the tree can still build.
+# Unlocks build/. If root has built, gives the files to the owner of the tree, who may build next.
 release_build() {
     [ "$(id -u)" -ne 0 ] || chown -R --reference=. build
     exec 9>&-

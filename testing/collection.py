@@ -10,9 +10,8 @@ import unittest
 BIN = os.environ.get("COLLECTION_BIN") or os.path.join(
     os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "build", "bin")
 
-# Seconds that a test waits for something. The limit is only for tests that hang, because a busy
-# machine can be very slow. It ends before CTest's own limit. While you work on a program, set
-# PATIENCE=5 in the environment to see failures sooner.
+# Seconds that a test waits for something before it fails: many, because a busy machine can be very
+# slow, but fewer than CTest's own limit. To see failures sooner, set PATIENCE=5 in the environment.
 PATIENCE = int(os.environ.get("PATIENCE", 120))
 
 
@@ -43,8 +42,8 @@ def run_i386(command, **options):
 def wait_until(condition, what="such thing", pause=0.02):
     """Call condition until it returns something true, and return that.
 
-    what is for the error message: a text, or a function that returns one. pause is the time
-    between two calls in seconds: 0 if condition waits itself.
+    `what` names the missing thing in the error message: a text, or a function that returns one.
+    `pause` is the time between two calls in seconds: 0 if condition waits itself.
     """
     end = time.monotonic() + PATIENCE
     while not (result := condition()):

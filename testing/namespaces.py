@@ -11,8 +11,8 @@ import unittest
 UNSHARE = ["unshare", "--mount", "--pid", "--net", "--kill-child", "--mount-proc",
            *([] if os.geteuid() == 0 else ["--user", "--map-root-user"])]
 
-# A folder that exists everywhere, and never has sources in it. In the namespaces, it is an empty
-# folder in memory.
+# In the namespaces, an empty file system in memory covers this folder. /boot exists on every
+# machine, and no test needs its files.
 MEMORY = "/boot"
 
 
@@ -25,9 +25,10 @@ needs_namespaces = unittest.skipUnless(_possible, "needs the right to make names
 
 
 def enter():
-    """Restart this test as the first process of new namespaces. Its end ends all others there.
+    """Restart this test as the first process of new namespaces, with only a loopback device.
 
-    Return True in the namespaces, which have only a loopback device, or False if there are none.
+    When this process ends, the kernel ends all others there. Return True in the namespaces, or
+    False if this user can't make any.
     """
     if not inside():
         if _possible:

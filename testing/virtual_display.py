@@ -221,7 +221,7 @@ class VirtualDisplay:
 
 class WindowManager:
     """Makes new windows fit the screen, unless the user chose their size, and refuses later changes
-    by programs. It works only while a test waits for it."""
+    by programs. It answers requests only during calls of its methods."""
 
     def __init__(self, screen):
         self.screen = screen
@@ -266,8 +266,9 @@ class WindowManager:
 
 
 class FittingManager(threading.Thread):
-    """Gives windows the size that they request, but first adapts the old size to each change of
-    their size hints, as many window managers do. It has its own thread and connection."""
+    """Gives a window each size that it requests. When its size hints change, reduces the current
+    size to whole steps of the new hints, as many window managers do. It has its own thread and
+    connection."""
 
     def __init__(self, screen, window):
         super().__init__()
