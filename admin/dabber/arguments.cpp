@@ -44,7 +44,8 @@ bool parse_address_arg(std::string_view argument, patch_request& request)
     return true;
 }
 
-// All words of a group must have the size of the first one.
+// Adds the argument to words if it is hexadecimal and has word_size bytes. The first word of a
+// group can have any size, and sets word_size, which is 0 before.
 bool parse_hex_word(const char* argument, size_t& word_size, std::vector<std::string>& words)
 {
     if (argument == nullptr)

@@ -188,7 +188,7 @@ std::optional<object_view> read_coff_object(bytes file)
 
     object_view view;
     view.type = is_executable(optional_header, get16(file, 18)) ? ET_EXEC : ET_REL;
-    view.sections.emplace_back(); // COFF numbers sections from 1 too
+    view.sections.emplace_back(); // section numbers start at 1
     for (size_t i = 0; i < section_count; ++i)
         add_section(view, section_headers.subspan(i * section_header_size, section_header_size));
     view.symbols_error = has_symbols ? read_symbols(view, table, strings, section_headers)

@@ -8,17 +8,17 @@
 
 struct patch_request {
     std::string location;      // the symbol or address, without the offset
-    bool located = false;      // address is final; numeric addresses always are
+    bool located = false;      // address is a position in the target
     bool unindexed = false;    // the archive's index does not list the symbol
     unsigned section = 0;      // of the symbol; 0 until it is found
     std::uint64_t member = 0;  // start of the archive member's data in the file; else 0
     std::uint32_t offset = 0;  // from the symbol
-    std::uint64_t address = 0; // of the symbol plus offset; finally the position in the target
+    std::uint64_t address = 0; // first of the symbol plus offset, then the position in the target
     std::size_t word_size = 0; // 1, 2 or 4 bytes
     // Hexadecimal digits, the highest first; "." matches any digit. They are replaced by the digits
     // found in the target.
     std::vector<std::string> old_words;
-    std::vector<std::string> new_words; // as many, or none
+    std::vector<std::string> new_words; // as many as old_words, or none
 
     std::size_t byte_count() const { return old_words.size() * word_size; }
 };

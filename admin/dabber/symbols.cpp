@@ -58,7 +58,7 @@ const object_symbol* find_symbol(const object_view& object, const patch_request&
     return match;
 }
 
-// The address must be named by the nearest symbol.
+// Throws if another symbol is nearer to the address than the one that the user named.
 void check_nearest_symbol(const object_view& object, const patch_request& request,
                           const object_symbol& match)
 {

@@ -31,7 +31,7 @@ constexpr word_kind version_control_words[] = {
 constexpr int no_match = -1;
 constexpr int ambiguous_match = -2;
 
-// Returns the row with this word, or the only row that begins with it.
+// Returns the row with this word, or the only row that begins with it, or one of the values above.
 int match_word(std::string_view word)
 {
     int match = no_match;
@@ -54,10 +54,10 @@ void report_bad_word(const char* kind, const std::string& word, int result)
 
 struct numbered_name {
     std::string file;
-    long number; // 0 if the name is not a backup's
+    long number; // 0 if this is not the name of a numbered backup
 };
 
-// Splits "file.~7~".
+// Splits "file.~7~" into "file" and 7.
 numbered_name split_backup_name(const std::string& name)
 {
     constexpr size_t most_digits = 18; // always fits into a long
@@ -110,7 +110,8 @@ backup_name backup_name_for(const std::string& file, backup_kind kind, const std
                       : highest_backup_number(last_component(path), directory_part(path));
     if (kind != backup_kind::numbered && number == 0)
         return {file + suffix, false};
-    // Other programs may have made backups meanwhile, and some directories can't be read.
+    // Higher numbers may exist: another program may have made a backup meanwhile, or the directory
+    // can't be read.
     std::string name;
     struct stat status;
     do

@@ -1,6 +1,6 @@
 // A copy gets its name only when it is complete, stripped, and has its owner and mode. So other
-// programs see either the old file or the new one. After that, the copy is not changed by name,
-// because another user may have put a link there.
+// programs see either the old file or the new one. Owner and mode are set through the descriptor,
+// because another user could replace a named file with a link.
 
 #include "copy.hpp"
 
@@ -138,7 +138,7 @@ public:
         unfinished = nullptr;
     }
 
-    // Gives the file a name, if possible.
+    // Gives the file a temporary name beside the destination. Returns false if that fails.
     bool take_name()
     {
         std::random_device random;
@@ -226,7 +226,7 @@ int apply_owner_and_mode(int file, const std::string& path, const copy_settings&
     return 1;
 }
 
-// --- Putting it into place ---
+// --- Putting the copy into place ---
 
 // Reserves disk space for size bytes. Returns false if the disk is too full. File systems that
 // can't reserve space count as having enough.
@@ -305,8 +305,8 @@ int put_into_place(fresh_file& copy, const std::string& destination, bool replac
     }
     if (rename(copy.name.c_str(), destination.c_str()) == 0)
         return 0;
-    // The file may be a mount point, or belong to another user in a directory like /tmp. Another
-    // user's link must not be followed.
+    // A mount point can't be replaced, nor another user's file in a directory like /tmp. So write
+    // into the file, but follow no link, because another user may have put it there.
     if (!replaces || (errno != EBUSY && errno != EPERM && errno != EACCES))
         return system_error(destination);
     return overwrite(copy.file.descriptor, destination, O_NOFOLLOW, settings);

@@ -101,7 +101,7 @@ int own(const directory& place, uid_t owner, gid_t group)
 int set_mode(const directory& place, mode_t mode)
 {
     const int readable = openat(place.descriptor, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (readable < 0) { // even its owner can't read it yet
+    if (readable < 0) { // the old mode may forbid reading
         const std::string same = "/proc/self/fd/" + std::to_string(place.descriptor);
         return system_result(chmod(same.c_str(), mode), place.path);
     }
@@ -138,7 +138,7 @@ int create_directory_path(const std::string& path, mode_t mode, uid_t owner, gid
             result |= own(chain.back(), owner, group);
     } while (path.find_first_not_of('/', end) != path.npos);
 
-    if (!chain.back().is_new) { // its parents may be new, as in "new/."
+    if (!chain.back().is_new) { // it existed before, or is the "." of a new directory
         result |= own(chain.back(), owner, group);
         result |= set_mode(chain.back(), mode);
     }

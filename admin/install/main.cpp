@@ -34,7 +34,7 @@ struct request {
 };
 
 struct option_row {
-    int letter; // above any character: the option has only a long name
+    int letter; // from 256 on, the option has only a long name
     const char* name;
     const char* argument;
     const char* help;
@@ -97,7 +97,7 @@ constexpr option_row options[] = {
     std::exit(EXIT_SUCCESS);
 }
 
-// The operands start at optind afterwards.
+// After this call, the operands start at optind.
 request read_options(int argc, char** argv)
 {
     request result;

@@ -10,7 +10,7 @@
 struct mode_step {
     char operation;   // '=', '+' or '-'
     bool conditional; // "X": execute bits only for directories or where one is set already
-    bool copy;        // the permissions of the class in value are copied to the affected ones
+    bool copy;        // value is 0700, 0070 or 0007: the class whose permissions are copied
     mode_t affected;
     mode_t value;
 };

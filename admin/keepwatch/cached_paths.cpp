@@ -27,7 +27,7 @@ struct local_entry {
 bool Ncfirst = true;
 std::vector<kernel::name_entry> kernel_copy; // owns the names in Ncache
 std::vector<local_entry> Ncache;
-std::vector<const local_entry*> Nchash; // open addressing; the slots at the end take the overflow
+std::vector<const local_entry*> Nchash; // open addressing; extra slots at the end avoid wrapping
 std::uint32_t Mch;
 std::unordered_set<address> known_roots;
 
@@ -67,7 +67,7 @@ void build_hash()
             entry.parent = ncache_addr(entry.parent_vnode);
 }
 
-// Copies the kernel's entries. Returns false if there are none.
+// Copies the kernel's entries. Returns false if they can't be read.
 bool copy_entries()
 {
     address size_place = 0;

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-// Copies the kernel's name cache. Called at the start of each pass.
+// Copies the kernel's name cache. Called before each listing.
 void ncache_load();
 
 // Returns the current file's path inside its file system; empty for the mount point. Sets full if

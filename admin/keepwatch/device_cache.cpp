@@ -1,4 +1,4 @@
-// The device cache file: lines of text and a checksum. Others may be able to write to its
+// The device cache file: lines of text and a checksum. Other users may be able to write to its
 // directory, so the file is used only if the user owns it and nobody else can write to it.
 
 #include "devices.hpp"
@@ -56,8 +56,8 @@ void crc(std::string_view bytes, std::uint16_t& value)
         value = value >> 8 ^ table[(value ^ byte) & 0xff];
 }
 
-// Ignores paths from the environment as root and with root's rights, and with another group's rights
-// if the file will be written.
+// Whether environment variables may choose the path. They may not for root or with root's rights,
+// nor, if the file will be written, with another group's rights.
 bool accepts_environment(cache_use use)
 {
     return !Setuidroot && Myuid != 0 && (use == cache_for_reading || !Setgid);
@@ -77,7 +77,7 @@ std::string environment_value(const char* variable, cache_use use, bool warn_use
     return "";
 }
 
-// Appends one conversion of the personal path's format. Returns false if it fails.
+// Appends the text for one conversion of personal_format, such as %h. Returns false on failure.
 bool add_conversion(char letter, bool more_follows, cache_use use, bool warn_user,
                     std::string& path)
 {
@@ -195,8 +195,8 @@ bool open_for_reading(const char* path, stream& file, struct stat& status)
     return file != nullptr;
 }
 
-// Whether path is a cache file, an empty file or missing. Others must stay: users name /dev/null to
-// have no cache.
+// Whether path is a cache file, an empty file or missing. Other files must stay, such as /dev/null,
+// which users give as the path to have no cache.
 bool may_replace(const char* path)
 {
     struct stat status;

@@ -214,7 +214,7 @@ int statsafely(const char* path, struct stat& status)
     return doinchild(operation_lstat, path, &status, sizeof status);
 }
 
-// One pass: replaces each link in the path with its target.
+// Replaces each link in the path with its target, which may contain links again.
 static std::optional<std::string> without_links(const std::string& path)
 {
     std::string result;

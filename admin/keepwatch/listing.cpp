@@ -48,7 +48,7 @@ std::string host_text(const in6_addr& address)
         return text;
     if (getnameinfo(host, size, text, sizeof text, nullptr, 0, NI_NUMERICHOST) != 0)
         return "?";
-    // The brackets separate it from a port's colon.
+    // Brackets separate the colons of an IPv6 address from the colon before the port.
     return is_short ? text : std::string("[") + text + "]";
 }
 
@@ -112,7 +112,7 @@ std::string addresses_text()
     return text.size() < longest_name_text ? text : "network addresses too long";
 }
 
-// User names can change between passes.
+// Forgets the login names if /etc/passwd has changed since the last listing.
 void renew_login_names()
 {
     static timespec modified, changed;

@@ -2,8 +2,8 @@
 
 #pragma once
 
-inline int Hdr;           // this pass has printed the column header
-inline bool check_passwd; // check first whether the password file has changed
+inline int Hdr;           // the column header of this listing has been printed
+inline bool check_passwd; // login names may be out of date: check whether /etc/passwd has changed
 
 // Prints the current process with its files.
 void print_proc();

@@ -17,7 +17,7 @@
 #include <cstring>
 #include <unistd.h>
 
-static void learn_identity(const char* invocation)
+static void store_name_and_ids(const char* invocation)
 {
     const char* slash = std::strrchr(invocation, '/');
     Pn = slash ? slash + 1 : invocation;
@@ -65,7 +65,7 @@ static void end_pass()
 int main(int argc, char** argv)
 {
     occupy_closed_streams();
-    learn_identity(argc > 0 ? argv[0] : "keepwatch");
+    store_name_and_ids(argc > 0 ? argv[0] : "keepwatch");
     const int first_name = read_options(argc, argv);
     if (!Selinet && !readmnt())
         Exit(1);

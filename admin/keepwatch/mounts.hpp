@@ -40,8 +40,8 @@ void resolve_devices();
 // Returns the mounted file system at a kernel address, or null if it can't be read.
 vfs_record* readvfs(kernel::address place, const kernel::vfs* copy);
 
-// Fills in a record without a directory from the mount table.
+// If the record has no directory, fills it in from the mount table.
 void completevfs(vfs_record& record, std::uint32_t device);
 
-// Kernel addresses are valid for one pass only.
+// Called before each listing, because kernel addresses are valid for one listing only.
 void forget_vfs_records();

@@ -1,6 +1,6 @@
 // Parses option values into the lists that select processes and files: addresses, ports,
-// descriptors, IDs, users. Each function prints its own errors and returns 1 then, so that one run
-// shows all mistakes of a command line.
+// descriptors, IDs, users. Errors are printed but don't end the program, so that one run shows all
+// mistakes of a command line.
 
 #include "option_values.hpp"
 
@@ -179,7 +179,7 @@ int find_service(const std::string& service, const network_value& value)
 int next_port(std::string_view& text, const network_value& value)
 {
     std::size_t end = std::min(text.find(','), text.size());
-    // Service names can contain hyphens: take the longest text that is one.
+    // Service names can contain hyphens: take the longest text that is a service name.
     while (text.substr(0, end).find('-') != text.npos &&
            !is_service(std::string(text.substr(0, end)), value))
         end = text.rfind('-', end - 1);

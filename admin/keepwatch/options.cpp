@@ -196,7 +196,7 @@ int choose_time_limit(const char* value)
     return 0;
 }
 
-// Finds the kinds of selection that the options and names use.
+// Finds the kinds of selection that the options and file arguments use.
 void choose_kinds(bool has_names)
 {
     const struct {

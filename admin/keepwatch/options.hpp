@@ -15,8 +15,8 @@ struct option {
 // In the order of the help text. Some help texts depend on the settings.
 std::vector<option> known_options();
 
-// Stores the options in the settings, and returns the index of the first name. Ends the program
-// after errors, help or version output.
+// Stores the options in the settings, and returns the index of the first file argument. Ends the
+// program after errors, help or version output.
 int read_options(int argc, char** argv);
 
 [[noreturn]] void usage(int exit_code, bool field_help, bool version);

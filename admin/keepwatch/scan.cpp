@@ -1,6 +1,6 @@
 // Walks the kernel's records of processes, descriptors and files. For the running system,
 // platform/kernel_image.cpp first builds an image of such records from /proc. So the same code
-// reads the running system and saved memory, and a pass shows a single moment.
+// reads the running system and saved memory.
 
 #include "scan.hpp"
 
@@ -189,7 +189,7 @@ void read_proc()
     fatal("can't read proc table\n");
 }
 
-// A file without a descriptor: a directory in use or a mapped file.
+// Adds a file without a descriptor: a directory in use or a mapped file.
 void process_vnode(const char* name, kernel::address vnode)
 {
     alloc_lfile(name, -1);

@@ -24,7 +24,7 @@ struct sfile {
     bool is_plain;
     std::uint64_t inode;
     bool found;
-    const mount_point* part; // mounted on this directory; matches all files reached through it
+    const mount_point* part; // the partial mount on this directory; all files below it match
 };
 
 struct named_process {
@@ -34,7 +34,7 @@ struct named_process {
 
 std::vector<sfile> Sfile; // newest first
 bool Procsrch;            // the mount point of the process file system was named
-bool Procfound;           // and a process has one of its files open
+bool Procfound;           // a process has a file of the process file system open
 std::vector<named_process> Procfsid;
 
 bool is_special(mode_t mode)
@@ -99,7 +99,8 @@ bool enter_file(const std::string& path, const std::string& mount_table_path)
     return true;
 }
 
-// A device of which only parts are mounted, for example after the whole was unmounted.
+// Selects the files on a device of which only parts are mounted, for example after the whole was
+// unmounted. Returns false if path is no such device.
 bool enter_device_of_parts(const std::string& path, const std::string& whole)
 {
     const auto part = std::find_if(Mtparts.begin(), Mtparts.end(), [&](const mount_point& mount) {
@@ -129,7 +130,7 @@ bool enter_argument(const std::string& argument)
         return false;
     if (path->size() > 1 && path->ends_with('/'))
         path->pop_back();
-    // File systems without a device are mounted from a plain word, which is no path.
+    // File systems without a device have a word such as "tmpfs" in its place, which is no path.
     const bool is_path = path->find('/') != std::string::npos;
     const std::string whole = absolute(*path);
     std::vector<const mount_record*> matches;
@@ -162,7 +163,7 @@ bool is_match(const sfile& named, int vnode_type)
            (is_same_device && (vnode_type != kernel::VCHR || S_ISCHR(named.mode)));
 }
 
-// -i takes IPv4 addresses: compare the last four bytes of mapped ones.
+// -i takes only IPv4 addresses. Mapped to IPv6, they are the last four bytes.
 bool is_same_address(const unsigned char (&wanted)[4], const in6_addr& address)
 {
     constexpr unsigned char any[4] = {};
@@ -268,7 +269,8 @@ bool is_proc_excl(int pid, int pgrp, uid_t uid, unsigned short& state, unsigned 
     if (flags)
         state = process_selected;
 
-    // A single process selection must match; with -a, all must.
+    // If the only selection is by group, process or user, it must match. With -a, all such
+    // selections must match.
     const int wanted = Selflags & process_kinds;
     if (Selflags == select_group || Selflags == select_process || Selflags == select_user)
         return !flags;

@@ -25,7 +25,7 @@ bool is_cmd_excl(const char* command, unsigned short& state, unsigned short& fla
 
 bool is_file_sel(const lfile& file);
 
-// Call this after a process's files. Returns true if no other process is wanted.
+// Call this after reading a process's files. Returns true if no other process is wanted.
 bool examine_lproc();
 
 // Records the current file's Internet endpoints; either address may be null.

@@ -34,8 +34,8 @@ inline int Futol = 1;   // -l clears it: users are shown by their login names
 inline int Fwarn;       // -w: no warnings
 
 constexpr int default_interval = 15, default_limit = 15;
-inline int RptTm;                   // seconds between two passes; 0: a single pass
-inline int TmLimit = default_limit; // seconds that a guarded call may take
+inline int RptTm;                   // -r: seconds between two listings; 0: a single listing
+inline int TmLimit = default_limit; // -S: seconds that a guarded call may take
 
 inline const char* Nmlst = nullptr;  // the kernel's symbol file
 inline const char* Memory = nullptr; // the kernel's memory file

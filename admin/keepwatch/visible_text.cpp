@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-// The length of the UTF-8 letter at the start of text; 0 if there is none.
+// The length of the UTF-8 letter at the start of text; 0 for control characters and invalid bytes.
 static std::size_t letter_length(std::string_view text)
 {
     const unsigned char first = text[0];

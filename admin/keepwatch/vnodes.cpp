@@ -269,8 +269,8 @@ bool decode_nfs(node& file)
     return true;
 }
 
-// A stream attached to a path. If a vnode is mounted there, that becomes the file, and `again` is
-// set so that the caller decodes it.
+// Decodes a stream attached to a path. If a vnode is mounted there, that becomes the file, and
+// `again` is set so that the caller decodes it.
 bool decode_namefs(node& file, bool& again)
 {
     kernel::namenode name;

@@ -1,5 +1,5 @@
-// Each pass writes the fixed records first, then each process and its files, and last the name
-// cache, which needs every path.
+// build() writes the fixed records first, then each process and its files, and last the name cache,
+// which needs every path.
 
 #include "kernel_image.hpp"
 
@@ -24,7 +24,7 @@ using kernel::address;
 
 namespace {
 
-// Major numbers have at most 12 bits here. The clone driver gets the first number above them.
+// Linux has major numbers of 12 bits. The clone driver gets the first number above them.
 constexpr std::size_t clone_major = 4096;
 
 // The variables that the kernel symbols name, at the start of the memory.
@@ -88,7 +88,7 @@ private:
     stream_nodes streams;
 
     std::unordered_map<std::string, address> nodes;  // by path, device and inode
-    std::unordered_map<std::string, address> mapped; // by the end of their line in "maps"
+    std::unordered_map<std::string, address> mapped; // by the end of the file's line in "maps"
 
     std::string text; // content of the /proc file being read
 
@@ -159,7 +159,8 @@ void complete_command(int process, std::string& command)
         command = name;
 }
 
-// The command is in parentheses, and can contain parentheses itself.
+// Returns the part of /proc/PID/stat after the command, which is in parentheses, and can contain
+// parentheses itself.
 std::string_view after_command(std::string_view text)
 {
     return text.substr(text.rfind(')') + 1);
@@ -350,7 +351,7 @@ address image_builder::file_of(int descriptors, int information, const char* nam
     kernel::file file{kernel::open_for_reading | kernel::open_for_writing, 1, 0, 0, 0};
     std::uint64_t mount_id = 0;
     std::string locks;
-    // For sockets, there is nothing else to read.
+    // fdinfo has nothing useful about sockets.
     if (!path.starts_with("socket:[") && read_beginning(information, name, text)) {
         std::string_view rest = text;
         const auto next_value = [&rest] {

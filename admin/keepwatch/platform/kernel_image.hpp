@@ -1,5 +1,5 @@
-// Builds an image of kernel memory from /proc for each pass, with the records of
-// kernel_records.hpp. It never waits for a file system that does not answer.
+// Builds an image of kernel memory from /proc for each listing, with the records of
+// kernel_records.hpp. This never waits for a file system that does not answer.
 
 #pragma once
 
@@ -27,7 +27,8 @@ private:
     std::vector<char> memory;
 };
 
-// Replaces the system call that returns the number of file system types, or one's name (from 1).
+// Replaces the system call sysfs(). GETNFSTYP returns the number of file system types. GETFSTYP
+// copies the name of one of them, by its index from 1.
 constexpr int GETNFSTYP = 3;
 constexpr int GETFSTYP = 2;
 int kernel_sysfs(int request, int index = 0, char* name = nullptr);

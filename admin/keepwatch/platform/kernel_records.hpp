@@ -86,7 +86,8 @@ struct file {
     address unused;
 };
 
-// Mapped files: a list of segments. Segments of mapped files have the operations "segvn_ops".
+// An address space with a list of segments. Segments of mapped files have the operations
+// "segvn_ops".
 struct as {
     std::uint64_t size;
     address segments;
@@ -132,9 +133,9 @@ struct vnode {
 struct vfs {
     std::int32_t type; // index of the file system type, from 1
     std::uint32_t device;
-    address directory; // texts: the mount point and the device; 0: see the mount table
-    address special;
-    address part = 0; // text: the part of it that is mounted; 0: all
+    address directory; // text: the mount point; 0: see the mount table
+    address special;   // text: the device
+    address part = 0;  // text: the mounted part of the file system; 0: all
 };
 
 constexpr int lock_reads = 1;

@@ -9,7 +9,7 @@
 
 using kernel::address;
 
-// All other types keep their files on a disk or in memory.
+// The types whose files are on a server.
 static constexpr std::string_view network_types[] = {
     "9p",         "afs",    "beegfs", "ceph", "cifs", "coda",  "fuse.glusterfs",
     "fuse.sshfs", "lustre", "nfs",    "nfs4", "smb3", "smbfs",
@@ -43,8 +43,8 @@ void mounted_paths::load_mounts(int process)
     if (fstatat(process, "ns/mnt", &name_space, 0) != 0 ||
         !name_spaces.insert(name_space.st_ino).second)
         return;
-    // File paths are relative to this process's root, so its view of the mounts comes first: a
-    // process with another root sees the same mount elsewhere.
+    // The kernel reports paths relative to the root of keepwatch, so the mount points that
+    // keepwatch sees come first. A process with another root sees the same mounts at other paths.
     if (name_spaces.size() == 1) {
         const int own = open("/proc/self", O_PATH | O_DIRECTORY | O_CLOEXEC);
         enter_mounts(own);
@@ -87,7 +87,8 @@ void mounted_paths::add_path(const mounted& mount, const std::string& path, addr
              std::string_view(path).substr(slash + 1));
 }
 
-// Returns the node of a directory on a file's path, or 0 above the visible tree.
+// Returns the vnode of a directory on a file's path, or 0 for "/" if the file system is mounted
+// elsewhere.
 address mounted_paths::directory_node(const mounted& mount, std::string_view path)
 {
     std::string_view top = mount.facts.directory;

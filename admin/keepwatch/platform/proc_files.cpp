@@ -92,7 +92,7 @@ bool mount_point::is_whole() const
 {
     if (root == "/")
         return true;
-    // A subvolume mounted as such counts as a whole file system.
+    // A subvolume that the mount options name counts as a whole file system.
     const std::string subvolume = ",subvol=" + root;
     const std::size_t place = ("," + options).find(subvolume);
     return place != std::string::npos && (place + subvolume.size() == options.size() + 1 ||
@@ -174,7 +174,7 @@ void socket_table::load(int process_directory)
         load_local(process_directory);
 }
 
-// Parses "0100007F:0016", or the same with 32 digits.
+// Parses an address and a port, such as "0100007F:0016". IPv6 addresses have 32 digits.
 static void parse_endpoint(std::string_view text, in6_addr& address, std::uint16_t& port)
 {
     const std::string_view digits = next_part(text, ':');

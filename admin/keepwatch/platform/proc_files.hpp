@@ -20,8 +20,8 @@ bool read_beginning(int directory, const char* name, std::string& text);
 // Reads the target of a symbolic link.
 bool read_link(int directory, const char* name, std::string& path);
 
-// Removes the text up to the separator, and the separator, and returns that text. With a blank as
-// separator, it skips leading blanks.
+// Returns the text before the separator, and removes it and the separator from text. If the
+// separator is a blank, skips leading blanks.
 std::string_view next_part(std::string_view& text, char separator);
 
 // Parses the number at the start of text; 0 if there is none.
@@ -30,12 +30,12 @@ std::uint64_t number_in(std::string_view text, int base = 10);
 // Gets a file's status without asking a file server, so it may be out of date.
 bool cached_status(int directory, const char* name, struct statx& status);
 
-// Gets a path's status from the kernel's caches. Fails if a part of the path is not there.
+// Gets a path's status from the kernel's caches. Fails if a part of the path is not cached.
 bool cached_path_status(const char* path, struct statx& status);
 
 struct mount_point {
     int id;
-    std::uint32_t device; // in the kernel's 13 + 18 bit form
+    std::uint32_t device; // from kernel::device_number()
     std::string root;     // the directory of the file system that is mounted here
     std::string directory;
     std::string type;
@@ -61,8 +61,8 @@ struct socket_facts {
 };
 
 // Sockets by inode number. The tables of a network namespace are read when first needed. Names of
-// local sockets can contain line breaks, and so forge lines of the table: the kernel's direct
-// answers therefore come first, and sockets with several lines lose their path.
+// local sockets can contain line breaks, and so forge lines in /proc/net/unix. So the kernel is
+// asked for the names where possible, and a socket with several lines there gets no path.
 class socket_table {
 public:
     const socket_facts* find(std::uint64_t number, int process_directory);

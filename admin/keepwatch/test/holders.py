@@ -17,7 +17,7 @@ sys.stdin.read()
 
 
 def keepwatch(*arguments, **options):
-    """Returns the lines of a run without the device cache file, and its result."""
+    """Runs keepwatch without the device cache file. Returns its output lines, and its result."""
     result = run("keepwatch", "-D", "i", *map(str, arguments), **options)
     return result.stdout.decode().splitlines(), result
 

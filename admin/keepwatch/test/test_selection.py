@@ -1,4 +1,4 @@
-"""Selections. Most make keepwatch read every process, so these tests run where there are few."""
+"""Most selections make keepwatch read every process, so these tests run in their own namespaces."""
 
 import os
 import subprocess
