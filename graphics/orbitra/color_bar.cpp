@@ -27,7 +27,7 @@ void fillbar()
 {
     if (!showbar)
         return;
-    if (showbar == 1) { // the user can change the width of its window
+    if (showbar == 1) { // the user can change the width of the bar's window
         XWindowAttributes now;
         XGetWindowAttributes(dpy, hisbar.id, &now);
         if (now.width != pixbar.width)
@@ -56,7 +56,7 @@ void updtbar()
     const long min = std::min<long>(max, hits ? minhist : minperiod);
     auto [window, width, height, bottom] = place();
     const double low = sea_level, high = sky_level;
-    // Hit counts follow the colour curve; periods are spread evenly.
+    // The colour curve spreads the colours over hit counts. Over periods, they are spread evenly.
     auto level = [&](double place) {
         return hits && !nonleg ? share_of_color(MINCOLINDEX + int(place * numfreecols))
                                : low + place * (high - low);

@@ -41,7 +41,7 @@ int preiterate(int state, int n, double X, double Y)
         if (first)
             draw_precrit(x, y, wheel_band.color(n));
         if (second) {
-            FlushBuffer(pixpre); // otherwise the colours of earlier hits could be drawn over it
+            FlushBuffer(pixpre); // otherwise earlier hits could be drawn over this one
             draw_precrit(x, y, low_band.color(n));
         }
         return second ? 0 : first ? 2 : 1;
@@ -61,9 +61,9 @@ int preiterate(int state, int n, double X, double Y)
     return 1;
 }
 
-// ---- Arcs: critical points between one with a critical image, and that image
+// ---- Arcs: the critical points between a critical point and its image, if that is critical too
 
-static point A0, A1, B0, B1; // the last pair and the first one
+static point A0, A1, B0, B1; // the ends of the selected arc, and of the other one
 
 static bool find_arcs(point from, point to)
 {
@@ -72,7 +72,7 @@ static bool find_arcs(point from, point to)
         std::fprintf(stderr, "No intersections detected\n");
         return false;
     }
-    // A box without width or height uses that of the previous one.
+    // If both ends have the same x, the previous range of x is used. The same is true for y.
     if (from.x != to.x)
         std::tie(low.x, high.x) = std::minmax(from.x, to.x);
     if (from.y != to.y)

@@ -7,7 +7,7 @@
 
 struct critical_points {
     std::vector<point> found;
-    std::vector<point> images; // copies that draw_images moves along the orbits
+    std::vector<point> images; // like `found`, but draw_images replaces each point by its image
 
     void add(point z)
     {
@@ -25,8 +25,9 @@ void forget_curves();
 // Adds the current point of the main picture, which is on the critical curve.
 void add_critical();
 
-// Tests the point that the orbit of the current point reaches after n + 1 steps. Returns 0 if no
-// more tests are needed, 2 if the first of two targets was just hit, else 1.
+// Tests the point (X, Y) that the orbit of the current point reaches after n + 1 steps. Returns 0 if
+// no more tests are needed, 2 if this point hit the first of two targets, else 1. `state` is the
+// previous result, at first 1.
 int preiterate(int state, int n, double X, double Y);
 
 // Selects the arc between the current point and its image (X, Y), both on the critical curve.

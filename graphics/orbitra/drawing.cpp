@@ -10,7 +10,7 @@
 #include <cmath>
 #include <vector>
 
-// Like pixel_at(), but the lower bound is outside.
+// Like pixel_at(), but returns -1 for min too.
 static int pixel(double value, double min, double range, int size)
 {
     return value > min ? pixel_at(value, min, range, size) : -1;
@@ -24,13 +24,13 @@ static void draw_point(Window window, const picture& to, int color, int column, 
 
 // ---- Points of orbits
 
-static int hcolor; // of the last one
+static int hcolor; // the colour of the last point
 
 struct cell {
     int column, row;
     bool operator==(const cell&) const = default;
 };
-static std::vector<cell> hits; // whose colours have changed
+static std::vector<cell> hits; // to be drawn, because their counts have changed
 static bool limits_changed;
 
 static int& hit_count(cell c)
@@ -67,7 +67,7 @@ static void plot_cell(int column, int row, int color)
         count_hit({column, row});
         return;
     }
-    // An orbit that has settled draws the same point again and again.
+    // Skips the same point if it repeats, as in orbits that have settled.
     static cell previous;
     static int previous_color = -1;
     if (pixtra.counts[color] && previous == cell{column, row} && previous_color == color)
@@ -77,7 +77,7 @@ static void plot_cell(int column, int row, int color)
     buffer_cell(previous, color);
 }
 
-// Orbits can be drawn into the other windows too.
+// Draws a point of an orbit into another window too.
 static void draw_echo(plot_window& window, double x, double y)
 {
     const area& a = *window.shown;
@@ -313,7 +313,7 @@ void flood(double low, double high)
 {
     if (!has_hits())
         return;
-    // Rounding may have moved counts across the bounds.
+    // Includes one more count at each end, because of rounding.
     const double range = double(maxhist) - minhist;
     const int first = int(minhist + range * low) - 1, last = int(minhist + range * high) + 1;
     repaint_hits([&](int count) {

@@ -14,9 +14,9 @@ void draw_critical(plot_window& window, double x, double y, int color);
 
 // ---- The histogram of orbits
 
-// The curve from the share of hits to the colour: its kind, its two break points, and the levels
-// outside which nothing is shown.
-inline int histex = 0;
+// The colour curve gives each share a colour. The share of a hit count is 0 for the smallest count
+// and 1 for the largest. Shares below sea_level or above sky_level are black.
+inline int histex = 0; // the kind of the curve
 struct break_points {
     double A = 0.05, B = 0.85, C = 0.1, D = 0.95; // (A, B) and (C, D)
 };
@@ -25,26 +25,27 @@ inline double sea_level = 0, sky_level = 1;
 inline int start_color; // of the histogram
 
 int get_hist_index(double share);
-double share_of_color(int color); // the first share whose colour is nearest to this one
+double share_of_color(int color); // the smallest share whose colour is nearest to this one
 bool inlevel(int count);
 int hit_color(int count);
 
 void Redraw_Hist();
 void rehist();
 
-// Redraws the points between two levels, after the sea or the sky has moved.
+// Redraws the points with shares from low to high, after sea_level or sky_level has changed.
 void flood(double low, double high);
 
 // ---- The colour bar and the colour curve
 
 inline int showbar = 0;   // 1: in its own window; 2: in the orbit window
-inline int cornerbar = 1; // 0: in the window's upper half
+inline int cornerbar = 1; // 0: in the upper half of the orbit window; 1: in the lower half
 inline int nonleg = 0;    // the bar shows the curve, not each colour
-inline int updt = 0;      // show values beside it
-inline int adjcol = 0;    // the curve is shown
+inline int updt = 0;      // print values on the bar
+inline int adjcol = 0;    // the window of the curve is shown
 
 void fillbar();
 void updtbar();
 void drawmap(const break_points& shown);
 
-inline int orbit_in_basin, orbit_in_crit, orbit_in_precrit; // orbits are drawn there too
+// Also draw orbits in the window of the basins, the critical or the pre-critical curves.
+inline int orbit_in_basin, orbit_in_crit, orbit_in_precrit;

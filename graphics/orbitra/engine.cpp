@@ -65,7 +65,8 @@ static bool is_critical(point z)
     return std::fabs(deriv(z).x) < cdelt;
 }
 
-// Takes the first critical point of a grid whose image is critical too, or the last critical one.
+// Searches a grid for a start point: the first critical point whose image is critical too, or else
+// the last critical point.
 static void initial_critical()
 {
     for (int i = 0; i < 250; ++i)
@@ -106,7 +107,7 @@ static void next_animation_frame()
         Draw_Axes(trajec);
 }
 
-// The attractors sorted by x, because each step of each orbit is compared with them.
+// The attractors sorted by x, because each step of each orbit searches for a near one.
 struct attractor_place {
     double x;
     int number;
@@ -134,7 +135,7 @@ struct orbit {
         return radius2 > maxradius;
     }
 
-    // Draws what the curve windows show of the first steps.
+    // Draws step n in the windows of the critical and pre-critical curves, if it belongs there.
     void test_step(int n)
     {
         if (from_critical && n < maxcrit) {
@@ -162,7 +163,7 @@ struct orbit {
                    std::fabs(next.y - known.image.y) < cdelt;
         };
         place = std::find_if(place, end, near);
-        // A point between two attractors belongs to neither.
+        // A point that is near two attractors belongs to neither.
         if (place == end || std::find_if(place + 1, end, near) != end)
             return;
         found_attractor = place->number + 1;
@@ -282,13 +283,13 @@ static int next_orbit_color()
     return std::clamp(color, 0, color_slots - 1);
 }
 
-// The last step to test; -1: none.
+// The last step for which test_step is called; -1: none.
 static int tested_steps()
 {
     return critical || precrit ? maxcrit : -1;
 }
 
-// Runs the steps that don't count. Returns false if the orbit escapes.
+// Runs the first steps, which are neither drawn nor classified. Returns false if the orbit escapes.
 static bool settle_down(orbit& o)
 {
     const int tested = tested_steps();
@@ -311,7 +312,7 @@ static bool is_drawn(const orbit& o, bool attracted)
     return o.z.x < o.z.y ? upper : o.z.x > o.z.y ? lower : true;
 }
 
-// Runs the steps that count. Returns false if the orbit escapes.
+// Runs the steps that are drawn and classified. Returns false if the orbit escapes.
 static bool follow(orbit& o)
 {
     const int tested = tested_steps();

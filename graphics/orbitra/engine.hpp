@@ -7,7 +7,7 @@
 // A computed point of the main picture.
 struct stored_point {
     int index;         // its colour
-    int period;        // step that reached an attractor; -n: it escaped; or its scaled exponent
+    int period;        // the step that reached an attractor; -n: escaped at step n; or the exponent
     int basin;         // 1 + the number of the attractor
     short column, row; // from the lower left corner
 };
@@ -19,7 +19,8 @@ inline int perind; // how many points are stored
 inline memory<int> histarray = {nullptr, std::free};
 inline int maxhist = 0, minhist = INT_MAX;
 
-// Allocates `stored` and, for a histogram, `histarray` in the current sizes, or ends the program.
+// Allocates `stored` and, for a histogram, `histarray` in the current sizes. Ends the program if
+// there is no memory.
 void setupmem();
 void HistoMem();
 void FreeHist();
@@ -35,17 +36,17 @@ inline int numattrs;
 
 inline double maxexp, minexp; // in the picture
 
-// ---- Colours. The map has a narrow band and a wide one, the wheel.
+// ---- Colours. The colour map has a narrow band and a wide one, the wheel.
 
 struct band {
     int begin, size;
 
-    // The colour for value; after the last colour, the first one follows.
+    // The colour for a value. Values beyond the last colour start again at the first one.
     int color(int value) const { return begin + (size ? std::abs(value % size) : 0); }
 };
 
 inline int numcolors, numfreecols, lowrange;
-inline band low_band, wheel_band; // without their last colours; the option negative swaps them
+inline band low_band, wheel_band; // without their last colours; `negative` swaps them
 void set_bands();
 
 // The image of a point, and the determinant and the trace of the map there.

@@ -109,7 +109,7 @@ static void switch_lyapunov()
 {
     static int remembered = vexel;
     vexel = vexel ? 0 : remembered ? remembered : 1;
-    if (vexel == 1 && !trajec.up) // this shows only orbits
+    if (vexel == 1 && !trajec.up) // this mode shows only orbits
         show_empty(trajec);
 }
 
@@ -249,7 +249,7 @@ template <int sign> static void step_level(plot_window&)
     move_level(moves_sky, (moves_sky ? sky_level : sea_level) + sign / std::max(counts, colors));
 }
 
-// Changes the colour curve while it is displayed.
+// Changes the colour curve. If its window is shown, the first drawmap removes the old curve there.
 template <class Change> static void change_curve(Change change)
 {
     if (adjcol)
@@ -314,7 +314,7 @@ constexpr char ctrl(char letter)
     return char(letter - '@');
 }
 
-enum effect { setting, quiet }; // whether the information window shows it
+enum effect { setting, quiet }; // only a setting updates the information window
 
 struct command {
     char key;

@@ -36,7 +36,7 @@ template <map_function map> point differences(double x, double y, P p)
     return dnumeric(map, x, y, p);
 }
 
-// ---- In the order of the catalogue
+// ---- The maps, each with its derivative, in the order of the table `Maps`
 
 point gaertner(double x, double y, P p)
 {
@@ -310,7 +310,7 @@ point icons(double x, double y, P p)
 {
     std::complex<double> z(x, y);
     double size = std::abs(z), turn = std::arg(z);
-    // Powers use the logarithm, which is minus infinity for 0.
+    // For z = 0, the logarithm is minus infinity, which gives the power 0.
     auto power = [&](double angle, double n) {
         return std::polar(std::exp(n * std::log(size)), n * angle);
     };
@@ -387,7 +387,7 @@ point dkawakami(double x, double, P p)
 
 // ---- Start points
 
-// The larger root up to 0.5 of the condition for a critical point of both logistic maps.
+// The critical point (t, 2t) with the largest t up to 0.5. Both logistic maps have the same one.
 void start_logistic(P p, point& start)
 {
     if (p[A] == 0 || p[B] == 0)

@@ -1,4 +1,4 @@
-// The catalogue of the maps of the plane: their functions, and a part of the plane worth seeing.
+// The table of the maps of the plane: their functions, default parameters and the part to show.
 #pragma once
 
 #include <array>
@@ -26,8 +26,8 @@ struct map_entry {
     struct {
         double min_x, min_y, x_range, y_range, start_x, start_y;
     } plane;
-    parameters pmins, pmaxs; // the limits of the plane of two parameters
-    // Moves start to a point from which all attractors are found, if the parameters have one.
+    parameters pmins, pmaxs; // the limits of each parameter, if the picture shows parameters
+    // Computes the start point of orbits from the parameters. Leaves start if there is none.
     void (*start)(const parameters& params, point& start) = nullptr;
 };
 
@@ -38,7 +38,7 @@ constexpr int rotor_map = 7, two_column_map = 24;
 
 inline double delta = 0.001; // smaller distances count as 0; also the step for derivatives
 
-// Moves value into the range by whole turns.
+// Adds or subtracts high - low until value is in the range.
 double wrap(double value, double low, double high);
 
 // The determinant and the trace, computed from differences.

@@ -16,22 +16,22 @@
 
 static rubber_band band;
 
-// The other main window keeps its picture, but not its part of the plane.
-static bool knows_its_part(const plot_window& window)
+// The other main window keeps an old picture, but its part of the plane is not stored.
+static bool has_coordinates(const plot_window& window)
 {
     return &window != &other_main();
 }
 
 void StartRubberBand(plot_window& window, const XButtonEvent& event)
 {
-    if (event.button == Button1 && knows_its_part(window))
+    if (event.button == Button1 && has_coordinates(window))
         band.start(window.id, event.x, event.y);
 }
 
 void TrackRubberBand(plot_window& window, const XMotionEvent& event)
 {
     band.track(window.id, event.x, event.y);
-    if (!knows_its_part(window))
+    if (!has_coordinates(window))
         return;
     // Every button shows the coordinates, but only the first one zooms.
     const area& a = *window.shown;

@@ -14,8 +14,8 @@
 #include <cstdlib>
 
 static int p_inc, q_inc; // pixels between neighbours; more than 1 in the first passes of order 4
-static bool first_leg;   // of the L that orders 2 and 3 are visiting
-static int numrows;      // the number of that L
+static bool first_leg;   // orders 2 and 3 visit nested Ls: the scan is in the first leg of one
+static int numrows;      // the number of the current L, from 1
 
 static void place()
 {
@@ -35,7 +35,7 @@ void start_scan()
     q_inc = Qflag == 4 ? std::max(1, a.height / 4) : 1;
     perind = 0;
     maxexp = minexp = 0;
-    InitBuffer(main_picture()); // its points belong to the old picture
+    InitBuffer(main_picture()); // the points in the buffers belong to the old picture
     InitBuffer(pixpre);
     place();
     if (Qflag == 1) { // the diagonal may begin at a later column or row

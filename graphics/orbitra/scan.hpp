@@ -13,7 +13,7 @@ inline pixel_place raster;
 
 // Restarts the picture.
 void start_scan();
-void newframe(); // in cleared windows
+void newframe(); // also clears its windows
 
 // Moves to the next point, and handles the ends of rows and of the picture.
 void increment();

@@ -6,7 +6,7 @@ void print_help();
 int help_height();
 
 // Shows the built-in scenes until the user continues, then the list of maps. The orbit window fills
-// the screen from corner on.
+// the screen from (corner, corner) on.
 void Title_Page(int corner);
 
 // Lets the user choose a map. Its list fills the orbit window.

@@ -36,16 +36,16 @@ inline int start_x_given, start_y_given;       // the user gave the start point
 inline int randinit;                           // a random start point for each row
 inline int numeric;                            // derivatives from differences
 
-// What the main picture shows: initial points (0), or pairs of the parameters p1 and p2: only their
-// orbits (1), exponents (2), orbits that continue where the last one ended (3), orbits that start
-// at critical points (4).
+// What the main picture shows. 0: initial points of orbits. The other modes take pairs of the
+// parameters p1 and p2. 1: draws only the orbits. 2: shows exponents. 3: like 2, but each orbit
+// starts where the last one ended. 4: like 2, but orbits start at a critical point.
 inline int vexel = 2;
 inline int p1 = 0, p2 = 1;
 
 // ---- The orbits
 
 inline int settle = 256, dwell = 256; // iterations that are skipped, and that are used
-inline int maxradius = 100;           // for the square of the distance from the origin
+inline int maxradius = 100;           // orbits escape at this square of the distance from 0
 inline double cdelt = 0.05;           // smaller determinants count as zero
 inline int mandel = 1;                // 0: orbits never escape; 2 to 4: other colours
 inline int find = 0;                  // look for attractors
@@ -85,7 +85,7 @@ void select_map(int m);
 // Restarts the main picture with the bounds of the map and the options.
 void reset_params();
 
-// Saves or restores the settings around the built-in scenes.
+// The built-in scenes change settings. Save_Parms saves these before, or restores them afterwards.
 void Save_Parms(bool save);
 void Change_Parms(int scene);
 constexpr int scene_count = 10;

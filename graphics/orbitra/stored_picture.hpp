@@ -12,4 +12,4 @@ inline int minperiod = INT_MAX, maxperiod = 0; // the range of periods that reca
 // New colours for the stored points.
 void recalc();        // spread over the periods or exponents in the picture
 void rebasin();       // a band for each attractor
-void color_periods(); // as they were computed
+void color_periods(); // a colour for each period or exponent

@@ -61,10 +61,10 @@ static void change_scene(int number)
 
 static void next_scene()
 {
-    // An animated scene leaves only its last orbit.
+    // At the end of an animated scene, only its last orbit is visible.
     if (!clearflag && !animate)
         DemoSpin(STARTCOLOR, numcolors, delay, 4, true);
-    if (XPending(dpy)) // the user may want another scene
+    if (XPending(dpy)) // a key may select another scene
         return;
     change_scene((scene + 1) % scene_count);
     numwheels = 16;

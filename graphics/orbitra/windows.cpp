@@ -142,7 +142,7 @@ void Raise_Maps()
         raise(window);
         Clear(window);
     };
-    if (vexel == 1) // this shows only orbits
+    if (vexel == 1) // this mode shows only orbits
         portrait = 1;
     if (precrit == 1 || precrit == 2 || (precrit >= 4 && precrit <= 6))
         show_empty(prejec);
@@ -283,8 +283,9 @@ void resize(plot_window& window)
 {
     XWindowAttributes now;
     XGetWindowAttributes(dpy, window.id, &now);
-    // Some window managers refuse the requested size. Several windows share the size of the main
-    // picture: only the main one may insist on its size, or they would alternate forever.
+    // Some window managers refuse the requested size. Several windows have the size of the main
+    // picture. Only the main window may request it again, or the windows would resize each other
+    // forever.
     const bool same = now.width == window.width && now.height == window.height;
     window.width = now.width;
     window.height = now.height;

@@ -34,9 +34,9 @@ plot_window& other_main();
 inline int xmargin, ymargin;
 
 void create_windows(int argc, char** argv);
-plot_window* find_window(Window id); // null: not one of ours
+plot_window* find_window(Window id); // null: the program has no such window
 
-// hide() keeps the last window: without it, users could not show any other.
+// hide() does nothing for the last visible window, because users need one to press keys in.
 void raise(plot_window& window);
 void hide(plot_window& window);
 bool others_up(const plot_window& window);
@@ -53,12 +53,12 @@ void spread_orbits(int corner);           // makes it fill the screen from this 
 void install_wheel(); // fills the colour map
 
 void Clear(plot_window& window);
-void expose_all(plot_window& window); // something has been drawn over its picture
+void expose_all(plot_window& window); // marks the whole window to be repainted
 void AllFlushBuffer();
 void redisplay_exposed(); // paints what has been exposed
 void resize(plot_window& window);
 [[noreturn]] void Cleanup(int status);
 
-// Drawn in exclusive-or mode: a second time removes them.
+// Lines in exclusive-or mode: a second call removes them.
 void Draw_Diagonal(plot_window& window);
 void Draw_Axes(plot_window& window);

@@ -27,8 +27,8 @@ shared_segment::shared_segment(Display* server, size_t wanted) : display(server)
     if (info.shmid < 0)
         return;
     void* address = shmat(info.shmid, nullptr, 0);
-    // Removed at once, the memory is freed when nobody is attached any more, even if this program
-    // is killed. On Linux, the server can attach nevertheless.
+    // Linux frees removed memory when the last process detaches from it, even if this program is
+    // killed. Until then, the server can still attach.
     shmctl(info.shmid, IPC_RMID, nullptr);
     if (address == reinterpret_cast<void*>(-1))
         return;
@@ -58,7 +58,7 @@ void shared_segment::send(XImage* image, Drawable target, GC gc)
 {
     const size_t wanted = size_of(image);
     if (used + wanted > size) {
-        XSync(display, False); // then the server has read all of them
+        XSync(display, False); // waits until the server has read all pictures
         used = 0;
     }
     char* drawn = std::exchange(image->data, info.shmaddr + used);
@@ -69,21 +69,21 @@ void shared_segment::send(XImage* image, Drawable target, GC gc)
                  unsigned(image->height), False);
     XFlush(display);
     image->data = drawn;
-    image->obdata = nullptr; // otherwise it is freed with the image
+    image->obdata = nullptr; // otherwise XDestroyImage would free `info`
 }
 
 // Reuses the shared memory of the last picture, or creates new memory if that is too small.
 void canvas::attach(PixoraData* data)
 {
-    // Whenever the memory is full, the program waits for the server. Small pictures are drawn fast,
-    // so this must be rare.
+    // send() waits for the server whenever the memory is full. The minimum of 16 MiB makes this
+    // rare for small pictures.
     constexpr size_t pictures = 8, least = 16 << 20;
     if (!data->segment || !data->segment->holds(size_of(image))) {
         data->segment.reset();
         data->segment =
             std::make_shared<shared_segment>(display, std::max(pictures * size_of(image), least));
     }
-    // A remote server can't use this memory: the connection is enough.
+    // A remote server can't attach: pictures then go through the connection.
     data->shared_memory = data->segment->holds(size_of(image));
     if (data->shared_memory)
         segment = data->segment;

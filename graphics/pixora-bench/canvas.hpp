@@ -1,4 +1,4 @@
-// Collects pixels and sends them to the server at once, through shared memory if possible.
+// Draws a picture in memory and sends it to the server as a whole, if possible by shared memory.
 #pragma once
 
 #include "pixora.hpp"
@@ -6,8 +6,8 @@
 #include <X11/Xutil.h>
 #include <X11/extensions/XShm.h>
 
-// Memory that is shared with the server. It has several pictures one after another, so that the
-// server can read one while the next is drawn.
+// Memory that is shared with the server. It holds several pictures, so that the server can read one
+// while the next is drawn.
 class shared_segment {
     Display* display;
     XShmSegmentInfo info = {};

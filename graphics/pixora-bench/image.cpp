@@ -130,7 +130,8 @@ static const char* command_for(const std::string& extension)
     return "anytopnm %s";
 }
 
-// Quotes a name for the shell, so that no program takes it for an option.
+// Quotes a file name for the shell. A name that starts with - gets the prefix ./, so that it is not
+// read as an option.
 static std::string quoted(const std::string& name)
 {
     std::string result = name[0] == '-' ? "'./" : "'";

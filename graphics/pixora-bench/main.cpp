@@ -32,7 +32,7 @@ static void draw_once(PixoraData* data, PixoraImage* image, Window window)
     int height = random_side(), width = random_side();
     if (!PixoraRender(data, image, width, height))
         std::exit(1);
-    // The server keeps a background pixmap for as long as it needs it.
+    // The window keeps its background pixmap after XFreePixmap.
     Pixmap pixmap = PixoraMoveImageToPixmap(data, image);
     XSetWindowBackgroundPixmap(data->display, window, pixmap);
     XClearWindow(data->display, window);
@@ -41,8 +41,8 @@ static void draw_once(PixoraData* data, PixoraImage* image, Window window)
 
 int main(int argc, char** argv)
 {
-    std::setvbuf(stdout, nullptr, _IOLBF, 0); // reports are read while it runs
-    occupy_closed_streams();                  // otherwise the X server could get printed text
+    std::setvbuf(stdout, nullptr, _IOLBF, 0); // otherwise pipes would get the reports late
+    occupy_closed_streams(); // otherwise the X connection could become standard output
     std::puts(".");
     Display* display = XOpenDisplay(nullptr);
     if (!display) {

@@ -41,7 +41,7 @@ struct PixoraData {
     // The nearest entry for each colour with five bits per component.
     std::vector<match> fast;
     bool shared_memory;
-    int shm_max_size; // larger pictures, in bytes, are sent through the connection
+    int shm_max_size; // in bytes; larger pictures are sent through the connection
     std::shared_ptr<class shared_segment> segment; // of the last picture, reused for the next one
 };
 
@@ -59,8 +59,9 @@ PixoraData* PixoraInit(Display* display);
 int PixoraGetRenderType(const PixoraData* data);
 bool PixoraSetRenderType(PixoraData* data, int type);
 
-// ---- Pictures; null or false after a message on standard error (image.cpp)
+// ---- Pictures (image.cpp)
 
+// Returns null after printing the reason. shape is the transparent colour, or null.
 PixoraImage* PixoraLoadImage(PixoraData* data, const char* name, const PixoraColor* shape);
 void PixoraDestroyImage(PixoraData* data, PixoraImage* image);
 Pixmap PixoraCopyImageToPixmap(PixoraData* data, const PixoraImage* image);
@@ -68,8 +69,8 @@ Pixmap PixoraCopyMaskToPixmap(PixoraData* data, const PixoraImage* image);
 Pixmap PixoraMoveImageToPixmap(PixoraData* data, PixoraImage* image); // the caller now owns it
 Pixmap PixoraMoveMaskToPixmap(PixoraData* data, PixoraImage* image);
 
-// Draws image in this size into a new pixmap, and also into a mask if one colour is transparent
-// (render.cpp).
+// Draws the image in this size into a new pixmap. If it has a transparent colour, also creates its
+// mask (render.cpp).
 bool PixoraRender(PixoraData* data, PixoraImage* image, int width, int height);
 
 // ---- The palette (palette.cpp)

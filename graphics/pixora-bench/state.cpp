@@ -63,7 +63,7 @@ static settings read_configuration(PixoraData* data)
     return result;
 }
 
-// Puts value's upper bits at the mask's position, or scales it to a mask of more than 8 bits.
+// Converts an 8-bit colour value to as many bits as the mask has, at the position of the mask.
 static unsigned long in_mask(int value, unsigned long mask)
 {
     if (!mask)

@@ -1,4 +1,4 @@
-// Writes colour cells, or repaints pictures if there are none.
+// Changes colours: writes the display's colour cells, or repaints the pictures if it has none.
 
 #include "cells.hpp"
 
@@ -9,7 +9,8 @@
 #include <algorithm>
 #include <bit>
 
-// If this layer keeps the cells: their colours, and the pixels that show them.
+// The colour of each cell, and the pixel that shows it. If the display has cells, only the pixels
+// are used.
 static XColor cells[color_slots];
 static GC change_gc;
 
@@ -88,7 +89,7 @@ void query_default_cells(XColor* colors, int count)
         XQueryColors(dpy, DefaultColormap(dpy, screen), colors, count);
         return;
     }
-    // Black, white, and bright colours, so that neighbours differ.
+    // Cell 0 is black, 1 white. The others are bright, and differ from their neighbours.
     for (XColor* color = colors; color < colors + count; ++color) {
         int number = int(color->pixel);
         int hls[] = {number * 1375 % 3600, number == 1 ? 1000 : 500, number == 0 ? 0 : 1000};

@@ -6,16 +6,18 @@
 
 #include <memory>
 
-// Entry i describes cell i, until cycling moves the cells.
+// Colours, with the numbers of their cells in `pixel`. Entry i has cell i until the colours cycle.
 inline XColor Colors[color_slots];
 
 bool cells_are_kept();
 
-// Fill in the colours of the cells in colors[].pixel: the current ones, or the display's own.
+// Fill in the colours of the cells whose numbers are in colors[].pixel: the current colours, or the
+// display's default ones.
 void query_cells(XColor* colors, int count);
 void query_default_cells(XColor* colors, int count);
 
-// Writes Colors into their cells, repeatedly if needed. Draw nothing while it exists.
+// Writes the first `count` entries of Colors into their cells, any number of times. Reads the
+// pictures only once, so nothing may be drawn while it exists.
 class cell_writer {
 public:
     cell_writer();

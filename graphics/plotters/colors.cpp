@@ -49,7 +49,8 @@ void set_hls(XColor& color, const int hls[3])
     set_rgb(color, rgb[0], rgb[1], rgb[2]);
 }
 
-// ---- The wheels. S, M and N are the bounds of the bands. Sums above 65535 wrap around.
+// ---- The wheels. S, M and N are startcolor, mincolindex and numcolors. Values above 65535 wrap
+// around.
 
 namespace {
 
@@ -144,7 +145,7 @@ void three_thirds(const wheel& w)
     int third = std::max(1, (w.N - w.M) / 3);
     for (int i = w.M; i < w.N; ++i) {
         int part = std::min(2, (i - w.M) / third);
-        // The first third counts from colour 0, the others from their own start.
+        // The first third starts counting at colour 0, not at its own first colour M.
         double share = double(part ? i - w.M - part * third : i) / third;
         int rising = int(65535 * share), falling = int(std::fabs(65535 - 65535 * share));
         if (part == 0)
@@ -301,7 +302,7 @@ void read_colors(FILE* file, XColor* colors, const color_bands& bands)
         if (std::sscanf(line, "%d %d %d", &red, &green, &blue) == 3)
             set_rgb(colors[next++], red << 8, green << 8, blue << 8);
     }
-    // The remaining entries repeat the colours from the first one on.
+    // The remaining entries repeat all colours from entry 0 on.
     for (int i = next; next && i < bands.numcolors; ++i)
         set_rgb(colors[i], colors[i - next].red, colors[i - next].green, colors[i - next].blue);
 }

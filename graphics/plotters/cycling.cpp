@@ -23,7 +23,7 @@ static void wait_for_event(int milliseconds)
     poll(&server, 1, milliseconds);
 }
 
-// The colours keep their places; their cells move.
+// Each entry of Colors keeps its colour, and gets the cell of its neighbour.
 static void rotate(int start, int count, int direction)
 {
     if (count - start < 2)
@@ -60,7 +60,7 @@ void DemoSpin(int start, int count, int delay, int cycles, bool until_event)
     for (int direction : {1, 0})
         for (int turn = 0; turn < count * cycles && !(until_event && XPending(dpy)); ++turn) {
             rotate(start, count, direction);
-            // Slow displays skip steps, so that this takes no longer there.
+            // Slow displays skip steps, so that the animation is not longer there.
             if (steady_clock::now() - begin > ++step * milliseconds(delay + 1))
                 continue;
             cells.write(count);

@@ -16,7 +16,7 @@ static Atom protocols, delete_window;
 
 void open_display(const char* program)
 {
-    occupy_closed_streams(); // otherwise the X server could get printed text
+    occupy_closed_streams(); // otherwise the X connection could become standard output
     dpy = XOpenDisplay(nullptr);
     if (!dpy) {
         std::fprintf(stderr, "%s: cannot open the display \"%s\"\n", program,

@@ -19,11 +19,11 @@ inline GC RubberGC;             // exclusive-or mode: drawing twice restores the
 // Opens the default display. Ends the program if there is none.
 void open_display(const char* program);
 
-// The number of colours that the display, or this layer for it, can distinguish.
+// The number of colour cells that can be used, at most color_slots.
 int color_cells();
 
-// Creates the colour map and the graphics contexts. Borders have the colour border, if colours can
-// be changed.
+// Creates the colour map and the graphics contexts. If the display has writable colour cells,
+// `border` is the colour number of window borders.
 void open_colors(int border);
 
 int screen_width();
@@ -37,10 +37,11 @@ void describe_window(Window window, const char* title, const char* icon, int x, 
 // the screen.
 void keep_size(Window window);
 
-// Lets the window manager ask the program to close a window, instead of ending it.
+// After this call, the window manager sends an event when the user closes the window. Otherwise it
+// would end the program. asks_to_close() recognises the event.
 void accept_closing(Window window);
 bool asks_to_close(const XEvent& event);
 
-// Returns the number of waiting events. An idle program sleeps until there is one. A busy one can
-// call this after each point: it asks the server only a thousand times a second.
+// Returns the number of waiting events. If the program is not busy, waits for the first one. If it
+// is busy, asks the server at most a thousand times a second, so it can call this after each point.
 int queued_events(bool busy);

@@ -30,7 +30,7 @@ private:
 
     void fold()
     {
-        // Zero counts as the smallest number above it.
+        // Instead of log(0), uses the logarithm of the smallest positive double.
         sum += product == 0 ? -1074 * M_LN2 : std::log(product);
         product = 1;
     }

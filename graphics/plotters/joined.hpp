@@ -22,7 +22,7 @@ inline std::string as_text(double number)
     return std::to_string(number);
 }
 
-// Six decimals, or more if that is needed to distinguish neighbouring pixels.
+// Six decimals, or more if neighbouring pixels need them. `pixel` is the difference between two.
 inline std::string as_text(double number, double pixel)
 {
     char text[700];

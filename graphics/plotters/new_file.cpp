@@ -6,7 +6,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// Links that the system refuses to follow, like another user's in /tmp, are left to fopen.
+// Returns the link itself if the system refuses to follow it, such as another user's link in /tmp.
+// Then fopen fails.
 static std::string without_links(const std::string& name)
 {
     if (access(name.c_str(), F_OK))
@@ -18,8 +19,8 @@ static std::string without_links(const std::string& name)
 
 new_file::new_file(const std::string& given) : name(without_links(given)), written(name)
 {
-    // A remaining link leads to a missing file or a pipe: write through it. Also write in place to
-    // files of other users, which keep their owner and can't be replaced in a directory like /tmp.
+    // If name is still a link, it leads to a missing file or a pipe: write through it. Files of other
+    // users are written in place: they must keep their owner, and can't be replaced in /tmp.
     struct stat old;
     const bool exists = !lstat(name.c_str(), &old);
     if (!exists ||
@@ -38,7 +39,8 @@ new_file::new_file(const std::string& given) : name(without_links(given)), writt
 bool new_file::finish()
 {
     if (file) {
-        // The data must be on the disk before the old file goes: a power failure could lose both.
+        // The data must be on the disk before the old file is replaced. Otherwise a power failure
+        // could lose both.
         const bool complete =
             !std::ferror(file) && !std::fflush(file) && (written == name || !fsync(fileno(file)));
         if (!std::fclose(file) && complete &&

@@ -1,5 +1,5 @@
-// A new file, which replaces the old one only when it is complete. Devices, pipes and other users' files
-// are written in place.
+// A new file, which replaces the old one only when it is complete. Devices, pipes and other users'
+// files are written in place.
 #pragma once
 
 #include <cstdio>
@@ -12,7 +12,8 @@ public:
     // nullptr if it could not be opened.
     FILE* stream() const { return file; }
 
-    // After any failure, prints the reason and returns false. A file that is not written in place stays.
+    // After any failure, prints the reason and returns false. Then the old file stays as it was,
+    // unless it was written in place.
     bool finish();
 
 private:

@@ -10,15 +10,15 @@ inline int truncated(double value)
     return value != value ? 0 : int(std::clamp(value, -double(INT_MAX), double(INT_MAX)));
 }
 
-// The pixel of a value on an axis that starts at min; -1 if it is outside. Rounding may have put
-// the value of a pixel just below that pixel.
+// The pixel of a value on an axis that starts at min; -1 if it is outside. Adds a small part of a
+// pixel, because rounding can put values just below their pixel.
 inline int pixel_at(double value, double min, double range, int size)
 {
     const double place = (value - min) / range * size + 1e-3;
     return place >= 0 && place < size ? int(place) : -1;
 }
 
-// Doubles a setting; 0 becomes 1. Keys double and halve settings.
+// Doubles a setting, unless the result would be too large for an int. 0 becomes 1.
 inline int doubled(int value)
 {
     return value > INT_MAX / 2 ? value : std::max(1, value * 2);

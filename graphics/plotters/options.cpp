@@ -67,7 +67,7 @@ void parse_options(int argc, char** argv, const std::vector<program_option>& opt
         else
             usage();
     }
-    if (optind < argc) { // the picture would not be the one that the user wants
+    if (optind < argc) { // ignoring it could give a picture that the user does not want
         std::fprintf(stderr, "%s: `%s' belongs to no option\n", argv[0], argv[optind]);
         usage();
     }

@@ -10,17 +10,18 @@ struct program_option {
     std::function<void(const char* value)> apply;
 };
 
-// A word like "delay", which could also be -d with the value "elay".
+// An option with a long name, such as -delay. getopt reads this as -d with the value "elay".
 struct option_word {
     const char* word;
     void (*apply)();
 };
 
-// Applies the options in their order. Calls usage, which ends the program, for anything else.
+// Applies the options in their order. Calls usage, which ends the program, for all other arguments.
 void parse_options(int argc, char** argv, const std::vector<program_option>& options,
                    const std::vector<option_word>& words, void (*usage)());
 
-// For options with several values: the next value, or the one after a separate comma, or null.
+// Read a further value of an option: the next argument, or the one after an argument ",". Without
+// such a comma, value_after_comma returns null.
 const char* next_argument();
 const char* value_after_comma();
 

@@ -21,13 +21,14 @@ public:
     XPoint points[color_slots][list_size];
 };
 
-// Draw colour numbers into picture::numbers.
+// Graphics contexts for picture::numbers: each draws the number of its colour.
 inline GC Number_GC[color_slots];
 
 // All pictures that were created.
 inline std::vector<picture*> all_pictures;
 
-// Runs a drawing request in this colour, for the window and for each copy.
+// Run a drawing request in this colour: draw_copies for the pixmaps of the picture, draw also for the
+// window.
 template <class Request> void draw_copies(const picture& to, int color, Request request)
 {
     request(to.copy, Data_GC[color]);

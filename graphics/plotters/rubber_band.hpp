@@ -9,5 +9,5 @@ struct rubber_band {
 
     void start(Window window, int x, int y);
     void track(Window window, int x, int y);
-    bool end(Window window); // false: it is empty
+    bool end(Window window); // returns false if the rectangle is empty
 };

@@ -33,7 +33,8 @@ void randomize_pattern()
         entry = drand48() > prob ? 0 : 1;
 }
 
-// A map that is known at compile time becomes part of the loop. -1: several maps alternate.
+// `known` is the number of the map, or -1 if the maps of map_sequence alternate. It is a template
+// argument so that the compiler can inline the map.
 template <int known> static double exponent_with(double a, double b)
 {
     const double parameters[2] = {a, b};
@@ -85,7 +86,7 @@ int color_of(double exponent)
     if (displayplanes == 1)
         return v > 0 ? 0 : 1;
     const int first = v > 0 ? startcolor : mincolindex, size = v > 0 ? lowrange : numfreecols;
-    // Larger exponents start the band again.
+    // Exponents beyond the scale start again at the first colour of the band.
     const double place = std::trunc(v * size / (v > 0 ? maxexp : minexp));
     const int offset = size > 0 && std::isfinite(place) ? int(std::fmod(place, size)) : 0;
     return std::clamp(first + offset, 0, numcolors - 1);

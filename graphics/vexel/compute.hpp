@@ -16,5 +16,5 @@ double exponent_in(int color);
 // Draws the pixel with this number in the colour of the exponent. Draws nothing for NaN.
 void plot(int pixel, double exponent);
 
-// Spreads the colours over the exponents in the picture.
+// Fits the scale of the colours to the exponents in the picture.
 void recalc();

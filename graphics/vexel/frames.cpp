@@ -54,7 +54,8 @@ static void start_picture(const rectangle& part)
     print_info();
 }
 
-// The first zoom keeps the whole picture; later ones keep the first zoom.
+// The first zoom keeps the whole picture in the other slot. Later zooms replace the whole picture,
+// and keep the one of the first zoom.
 void zoom_to(const rectangle& part)
 {
     frame = (maxframe + 1) % 2;
@@ -68,7 +69,7 @@ void next_map()
     start_picture(shown);
 }
 
-// Shows the slot, and continues an unfinished picture.
+// Shows the picture of the current slot, and continues it if it is unfinished.
 static void jumpwin()
 {
     shown = frames[frame].shown;

@@ -30,7 +30,7 @@ static void flush_and_replay()
     replay();
 }
 
-// Fits the scale to the picture's exponents, or resets it.
+// Fits the scale of the colours to the picture's exponents. Every second call resets the scale.
 static void change_scale()
 {
     static bool dorecalc = false;

@@ -150,7 +150,7 @@ static void main_event()
     }
 }
 
-// Shows the finished picture in all colours, without user input.
+// Shows the finished picture with each colour wheel, without user input.
 [[noreturn]] static void demonstrate()
 {
     XEvent event;

@@ -14,7 +14,7 @@ struct rectangle {
 };
 
 inline rectangle shown;
-inline int aflag, bflag, wflag, hflag; // given as options, so they stay when the map changes
+inline int aflag, bflag, wflag, hflag; // the user gave this value, so it stays when the map changes
 
 inline int width = 256, height = 256;      // below 1: as large as the display
 inline int xposition = -1, yposition = -1; // below 0: in the middle
@@ -37,7 +37,7 @@ inline int has_pattern = 0, pattern[longest_pattern], pattern_length = longest_p
 inline int Rflag = 0;     // the pattern is random
 inline double prob = 0.5; // the probability of b in a random pattern
 
-std::string digits(const int* entries, int count); // of a pattern, as users write it
+std::string digits(const int* entries, int count); // a pattern as text, such as "001"
 
 struct map_entry {
     const char* name;
@@ -48,16 +48,16 @@ struct map_entry {
 constexpr int map_count = 5;
 extern const map_entry Maps[map_count];
 
-void select_map(int number); // also sets its rectangle
+void select_map(int number); // also selects the rectangle to show
 void randomize_pattern();    // fills the pattern at random
 
 // ---- Colours
 
 inline int numwheels = 16, delay = 0, stripe_interval = 7;
-inline int maxcolor = color_slots; // how many may be used
+inline int maxcolor = color_slots; // the largest allowed number of colours
 inline int startcolor = 17,
            mincolindex = 33;  // first colours for positive exponents, and for all others
-inline int color_offset = 96; // only kept in state files
+inline int color_offset = 96; // has no effect, but state files contain it
 inline int numcolors, numfreecols, lowrange;
 inline int negative = 1; // 0: swap the two bands
 inline double minvexel = 1;

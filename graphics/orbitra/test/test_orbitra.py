@@ -81,7 +81,7 @@ class OnDisplay(FolderTest):
             self.assertEqual(result.returncode, 0)
 
     def test_saved_pictures_are_the_same_on_all_displays(self):
-        # Bounded orbits of the quadratic map, row by row: those of 0 and of everything near it.
+        # The map z * z - 1. The wheel's colours show points whose orbits don't escape.
         options = ["-0", "-T", "14", "-8", "0", "-A", "-1", "-B", "0.0000001", "-W", "24", "-H", "16", "-9", "4",
                    "-o", self.saved]
         pictures = []
@@ -93,13 +93,13 @@ class OnDisplay(FolderTest):
         self.assertEqual(len(comments), 18)
         self.assertEqual(comments[3], "# params[0]=-1.000000 params[1]=0.000000")
         self.assertEqual(comments[15], "# Map name = Julia-Mandelbrot mapindex=14")
-        # The point -1 + 0i has period two and stays; the corner leaves after the first step.
+        # The orbit of -1 has period two. The orbit of the corner escapes at once.
         self.assertNotEqual(rows[8][4], rows[15][0])
         self.assertEqual(rows[8][4], rows[8][20])
         self.assertEqual(rows[15][0], (0, 5, 255))  # the second colour of the ramp
 
     def test_attractors_and_critical_points(self):
-        # The square of a complex number: 0 attracts the unit circle's inside, and is where the map folds.
+        # This map squares complex numbers: 0 attracts the points inside the unit circle, and is critical.
         result = run("orbitra", "-0", "-T", "14", "-8", "0", "-A", "0", "-B", "0", "-W", "24", "-H", "16", "-V",
                      "-P", "1", env=self.display())
         self.assertEqual(result.stdout.decode().splitlines(), [
@@ -110,21 +110,21 @@ class OnDisplay(FolderTest):
         result = run("orbitra", "-0", "-T", "8", "-8", "0", "-W", "24", "-H", "16", "-V",
                      env={**os.environ, "DISPLAY": self.screen.name}, preexec_fn=lambda: os.close(1))
         self.assertEqual((result.returncode, result.stderr), (0, b""))
-        # A point can be near a known attractor on either side of it.
+        # Points on both sides of a known attractor count as near it.
         result = run("orbitra", "-0", "-T", "10", "-8", "0", "-W", "24", "-H", "16", "-V",
                      env={**os.environ, "DISPLAY": self.screen.name})
         self.assertEqual(result.stdout.count(b"Adding pair"), 12)
 
-    def test_orbits_start_at_the_given_point_until_one_has_stayed(self):
+    def test_orbits_start_at_the_given_point_until_one_does_not_escape(self):
         # If later orbits wrongly started near 0, some of them would not escape.
         options = ["-0", "-T", "14", "-8", "3", "-X", "50", "-Y", "50", "-W", "24", "-H", "16", "-S", "4", "-n", "4"]
         self.assertEqual(run("orbitra", *options, "-o", self.saved, env=self.display()).returncode, 0)
         self.assertEqual(len(set(sum(read_picture(self.saved)[1], []))), 1)
 
-    def test_images_of_the_origin_lie_over_others(self):
-        # Around 0 the square of a complex number is near the origin, and near the fold of the map.
+    def test_hits_of_the_origin_are_drawn_over_critical_points(self):
+        # The squares of these small numbers are near the origin, which is also a critical point.
         pictures = []
-        for kind in "3", "6", "8":  # the fold, the origin, both
+        for kind in "3", "6", "8":  # shows hits of critical points, of the origin, of both
             self.start(*"-T 14 -8 0 -A 0 -B 0 -p -x -.01 -y -.01 -w .02 -h .02 -W 24 -H 16 -S 4 -n 4".split(),
                        "-P", kind)
             window = self.screen.window("Pre-Critical Curves")
@@ -149,7 +149,8 @@ class OnDisplay(FolderTest):
         self.screen.press(3, 0)
         self.assertShown(window, whole)
         seen = [whole]
-        # Other wheels, colours spread over the periods, the other way round, and moved to the left.
+        # The keys select other wheels, spread the colours over the periods, swap the two bands of colours,
+        # and move the visible part to the left and up.
         for keys in ("w", "W", "W", "E", "nR", "5", "8"):
             for key in keys:
                 self.screen.key_in(window, key)
@@ -231,7 +232,7 @@ class OnDisplay(FolderTest):
         self.start_on(environment, *"-T 14 -8 0 -9 4 -S 4 -n 4 -W 1100 -H 20 -P 3".split())
         basins, curves = [manager.window(title) for title in ("Basins of Attraction", "Pre-Critical Curves")]
         manager.wait_until_idle(self.program)
-        # Two windows share the size of the main picture: the other one gets its own size.
+        # Both windows have the size of the main picture. Resizing the curves must not resize the basins.
         self.screen.XMoveResizeWindow(self.screen.display, curves, 0, 0, 60, 30)
         manager.wait_until_idle(self.program)
         rows = self.save(basins)[1]
@@ -239,7 +240,7 @@ class OnDisplay(FolderTest):
 
     def test_the_title_page_answers_while_colors_cycle(self):
         def cycles():
-            """Whether the program sleeps longer than in any scene."""
+            """Whether colours cycle: the program then sleeps longer than while it draws a scene."""
             def naps():
                 with open(f"/proc/{self.program.pid}/status") as file:
                     return int(file.read().split("nonvoluntary_ctxt_switches")[0].split()[-1])
@@ -250,7 +251,7 @@ class OnDisplay(FolderTest):
         kept = self.write("kept", "the user's")
         self.start("-delay", "1000", "-o", kept)
         page = self.screen.window("Introducing")
-        self.screen.key_in(page, "p")  # to a scene that may cycle them; the next ones may too
+        self.screen.key_in(page, "p")  # a scene or one of those after it ends with cycling colours
         self.screen.wait_for(cycles, "cycling colours")
         self.screen.key_in(page, "q")
         self.assertEqual(self.program.wait(PATIENCE), 0)

@@ -71,7 +71,7 @@ pixels read_pixmap(Display* display, Pixmap pixmap, int width, int height)
     return result;
 }
 
-// Red, green / magenta, blue.
+// The upper row is red and green, the lower one magenta and blue.
 PixoraImage four_colors()
 {
     PixoraImage image = {};
@@ -102,7 +102,7 @@ TEST(Loading, ReadsBinaryPictures)
     EXPECT_EQ(rgb, (std::vector<uint8_t>{'\n', 'b', 'c', '#', 'e', 'f'}));
     ASSERT_TRUE(load("P5\n2 1\n255\nx", &width, &rgb));
     EXPECT_EQ(rgb, (std::vector<uint8_t>{'x', 'x', 'x', 0, 0, 0}));
-    // Samples of two bytes, and fewer shades.
+    // Samples of two bytes, and samples from 0 to 15.
     ASSERT_TRUE(load("P6\n1 1\n65535\n\xff\xff\x80\x01\x01\x01", &width, &rgb));
     EXPECT_EQ(rgb, (std::vector<uint8_t>{255, 128, 1}));
     ASSERT_TRUE(load("P5\n1 1\n15\n\x0f", &width, &rgb));
@@ -142,7 +142,7 @@ TEST(Rendering, ScalesInTrueColor)
     delete data;
 }
 
-TEST(Rendering, OtherDepths)
+TEST(Rendering, DrawsAtOtherDepths)
 {
     const struct {
         const char* screen;

@@ -131,7 +131,7 @@ TEST(Exponents, AreMeanLogarithms)
     }
 }
 
-TEST(NewFile, StaysAwayWhereTheSystemFollowsNoLink)
+TEST(NewFile, FailsIfTheSystemRefusesToFollowALink)
 {
     if (unshare(CLONE_NEWNS))
         GTEST_SKIP() << "only root can mount the folder";
@@ -149,7 +149,7 @@ TEST(NewFile, StaysAwayWhereTheSystemFollowsNoLink)
     std::filesystem::remove_all(folder);
 }
 
-TEST(NewFile, LeavesOthersTheirFiles)
+TEST(NewFile, KeepsTheOwnerOfAFile)
 {
     char name[] = "/tmp/plottersXXXXXX";
     ASSERT_GE(mkstemp(name), 0);

@@ -81,8 +81,8 @@ class OnDisplay(FolderTest):
         comments, rows = pictures[0]
         self.assertEqual(comments[3], "# periodic forcing=001")
         self.assertEqual(self.picture("-W", "32", "-H", "24", "-f", "aabaab")[1], rows)
-        # If a and b are 2, the orbit stays at the fold of the map. Its exponent is the smallest
-        # possible one, -1074, which is 239502 whole colours and so starts the wheel again.
+        # If a and b are 2, the orbit stays where the map's derivative is 0. This gives the smallest
+        # possible exponent, -1074: 1074 whole turns of the colour wheel, so its first colour.
         self.assertEqual(rows[0][0], (0, 85, 255))
 
     def test_zoom_and_frames(self):
@@ -117,7 +117,7 @@ class OnDisplay(FolderTest):
         self.assertNotEqual(pictures[0], pictures[1])
         self.assertEqual(pictures[0], pictures[2])
 
-    def test_other_drags(self):
+    def test_drags_without_a_zoom(self):
         self.display()
         process, window = self.start("-W", "64", "-H", "64", "-o", "picture")
         self.finish(process)
@@ -140,7 +140,7 @@ class OnDisplay(FolderTest):
                          ["# min_a=2.500000  a_rng=1.000000  max_a=3.500000",
                           "# min_b=2.000000  b_rng=0.500000  max_b=2.500000"])
 
-    def test_what_cannot_be_saved(self):
+    def test_failures_to_save(self):
         self.display()
         result = run("vexel", "-W", "64", "-H", "64", "-o", "/dev/full",
                      env={**os.environ, "DISPLAY": self.screen.name})
@@ -170,9 +170,9 @@ class OnDisplay(FolderTest):
             self.finish(process)
             after = sum(self.screen.picture(window), [])
             self.assertNotEqual(before, after)
-            # Each colour has changed to a different one.
+            # Pixels that had the same colour still have the same colour.
             self.assertEqual(len(set(zip(before, after))), len(set(before)))
-            self.screen.key_in(window, "w")  # the same colours as the first wheel
+            self.screen.key_in(window, "w")  # wheel 15 has the same colours as wheel 16
             self.finish(process)
             self.assertEqual(sum(self.screen.picture(window), []), before)
 
@@ -181,7 +181,8 @@ class OnDisplay(FolderTest):
         self.display()
         process, window = self.start("-c", "0", "-W", "32", "-H", "24")
         self.finish(process)
-        self.assertEqual(self.screen.picture(window)[0][0], (16, 8, 0))  # of the 33rd colour, after 17 others
+        # The file's first line is for colour 17. The first pixel has colour 33.
+        self.assertEqual(self.screen.picture(window)[0][0], (16, 8, 0))
         self.screen.key_in(window, "Return")
         self.screen.key_in(window, "q")
         self.assertEqual(process.wait(PATIENCE), 0)
