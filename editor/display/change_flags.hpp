@@ -23,4 +23,4 @@ template <class... Kind> constexpr uint32_t change_bits(Kind... kind)
 
 void mark_frame_changed(frame* f, change_kind kind);
 void mark_device_changed(device* d, change_kind kind); // on the device and each of its frames
-void clear_marked_everywhere();                        // call after frames or devices come or go
+void clear_marked_everywhere(); // call after a frame or device was added or removed

@@ -282,7 +282,7 @@ static Lisp_Object font_instance_truename(Lisp_Object x)
 }
 
 // (font-instance-properties FONT-INSTANCE)
-// Return an alist of the properties that the device knows of FONT-INSTANCE, or nil.
+// Return an alist of the properties of FONT-INSTANCE, or nil if the device has none.
 static Lisp_Object font_instance_properties(Lisp_Object x)
 {
     font_instance* f = font_argument(x);

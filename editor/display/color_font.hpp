@@ -18,7 +18,7 @@ struct font_instance : lcrecord_head {
     static record_type_pair type;
 };
 
-// Stand for the colour and the font that a terminal uses by default.
+// A terminal's default colour, and the font of faces for which none can be found.
 extern Lisp_Object null_color_instance, null_font_instance;
 
 // Both return nil when the device has no colour or font of that name.

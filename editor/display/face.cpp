@@ -280,8 +280,8 @@ Lisp_Object make_face(Lisp_Object name, Lisp_Object doc, Lisp_Object temporary)
 
 // (copy-face OLD-FACE NEW-NAME &optional LOCALE TAG-SET EXACT-P HOW-TO-ADD)
 // Copy the properties of OLD-FACE to the face called NEW-NAME, and return NEW-NAME.
-// If there is none, make one, temporary if OLD-FACE is. The other arguments
-// select what to copy and how, as for `copy-specifier'.
+// If that face does not exist, make it; it is temporary if OLD-FACE is. The
+// other arguments select what to copy and how, as for `copy-specifier'.
 static Lisp_Object copy_face(Lisp_Object old_face, Lisp_Object new_name, Lisp_Object locale,
                              Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {
@@ -497,7 +497,7 @@ void register_variables_faces()
     }
 }
 
-// Add (TAG . INSTANTIATOR) to the front of INST_LIST, if this program has such consoles.
+// Add ((TYPE) . INSTANTIATOR) to the front of INST_LIST, if this program has consoles of TYPE.
 static Lisp_Object add_for_console_type(Lisp_Object type, Lisp_Object instantiator,
                                         Lisp_Object inst_list)
 {

@@ -79,12 +79,13 @@ inline bool is_boolean_property(face_property property)
 {
     return property >= face_property::underline && property <= face_property::reverse;
 }
-// The value of a face property in DOMAIN. Without a font, warn once and return the null instance.
+// Return the value of a face property in DOMAIN. If no font can be found, warn once and return
+// null_font_instance.
 Lisp_Object instantiate_face_property(Lisp_Object face, face_property property,
                                       Lisp_Object matchspec, Lisp_Object domain, errb_mode errb,
                                       bool no_fallback, int depth);
 void note_face_property_changed(Lisp_Object face, Lisp_Object property, Lisp_Object locale);
-void refresh_frame_face_properties(frame* f); // passes the default face's to F's widget
+void refresh_frame_face_properties(frame* f); // passes the default face's properties to the widget
 inline Lisp_Object face_spec(Lisp_Object f, face_property property)
 {
     return as<face>(f)->property_specs[int(property)];

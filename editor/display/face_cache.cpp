@@ -199,7 +199,7 @@ int face_cache_index_for_extents(window* w, extent_span_view* view)
     }
     if (indices.cur == 0)
         return default_face_index;
-    face_cache_index_for_face(w, default_face_object); // for properties that none of them specifies
+    face_cache_index_for_face(w, default_face_object); // has the properties that the others lack
     return merged_element_index(w, indices);
 }
 

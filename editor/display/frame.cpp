@@ -405,7 +405,7 @@ Lisp_Object make_frame(Lisp_Object props, Lisp_Object device)
 
 // ---- Deleting a frame
 
-static void refuse_deletion(frame* f, bool force)
+static void check_deletion_allowed(frame* f, bool force)
 {
     Lisp_Object frame = to_lisp(f);
     if (!force && allow_deletion_of_last_visible_frame == nil && !other_visible_frame_p(f))
@@ -462,7 +462,7 @@ static void select_another_frame(frame* f)
         select_window(resolve_frame_arg(successor)->selected_win);
     if (d->selected_frame != frame)
         return;
-    // If another device is selected, this device still refers to the frame.
+    // D still refers to F if D is not the selected device, or if SUCCESSOR is on another device.
     if (successor == nil || as<::frame>(successor)->owner_device != f->owner_device)
         successor = step_frame_cycle(frame, t, f->owner_device);
     if (successor != nil && successor != frame)
@@ -545,7 +545,7 @@ void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool fro
         remove_device(d, force, false, from_io_error);
         return;
     }
-    refuse_deletion(f, force);
+    check_deletion_allowed(f, force);
     if (!run_deletion_hooks(f))
         return;
 

@@ -73,7 +73,7 @@ Lisp_Object frame_first_leaf(frame* f);
 Lisp_Object frame_selected_window(Lisp_Object frame);
 void set_frame_selected_window_raw(frame* f, Lisp_Object window);
 void select_frame_record(Lisp_Object frame); // only select_window calls this
-// Whether the device's selected frame has no minibuffer of its own, and uses one on F.
+// Whether the selected frame of F's device has no minibuffer, and uses that of F.
 bool frame_hosts_selected_minibuffer_p(frame* f);
 Lisp_Object find_frame_if(bool (*predicate)(Lisp_Object frame, void* data), void* data);
 
@@ -105,8 +105,8 @@ void frame_icon_glyph_changed(Lisp_Object glyph, Lisp_Object property, Lisp_Obje
 void request_frame_size(frame* f, int rows, int columns, bool delay);
 void request_frame_char_size(frame* f, int columns, int rows, bool pretend);
 void place_windows_beside_toolbars(frame* f);
-// The border, and the rest of a column or line where the user or the window manager chose the size.
-// Terminals have none.
+// The pixels between the windows and the frame's edge or toolbar: the border, and what is left over
+// because no further column or line fits. 0 on terminals.
 int space_right_of_windows(const frame* f);
 int space_below_windows(const frame* f);
 void make_room_for_line_ends(); // call after a truncation or continuation glyph changed

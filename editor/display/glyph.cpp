@@ -1,5 +1,5 @@
-// Glyphs: images or texts that can look different in each window. A glyph has a specifier for its
-// image, and two for its place on the line.
+// Glyphs: images or texts that can look different in each window. A glyph has specifiers for its
+// image, for its baseline, and for whether it can make its line higher.
 
 #include "display/glyph.hpp"
 
@@ -34,7 +34,7 @@ static Lisp_Object glyph_kind_symbol(glyph_kind kind)
 
 // ---- Specifiers of images
 //
-// Their type data continue with the mask of allowed image types; nil allows all.
+// After the owner data, their type data hold the mask of allowed image types; nil allows all.
 
 enum { allowed_mask = owner_data_size, image_data_size };
 

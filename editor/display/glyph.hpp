@@ -48,7 +48,8 @@ int glyph_pixel_width(Lisp_Object glyph, int face_index, Lisp_Object window);
 int glyph_pixel_height(Lisp_Object glyph, int face_index, Lisp_Object window);
 int glyph_pixel_ascent(Lisp_Object glyph, int face_index, Lisp_Object window);
 int glyph_pixel_descent(Lisp_Object glyph, int face_index, Lisp_Object window);
-Lisp_Object glyph_baseline_instance(Lisp_Object glyph, Lisp_Object domain); // nil, or 0 to 100
+// Return the percentage of GLYPH's height that is above the baseline, or nil if none is set.
+Lisp_Object glyph_baseline_instance(Lisp_Object glyph, Lisp_Object domain);
 // Pixels from the top of the line down to the top of GLYPH's image. May be negative.
 int picture_top_in_line(Lisp_Object glyph, Lisp_Object window, int line_ascent);
 bool glyph_contrib_p_instance(Lisp_Object glyph, Lisp_Object domain);

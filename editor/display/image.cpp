@@ -1,5 +1,5 @@
-// Image instances. An instantiator describes an image (image_formats.cpp); each device caches the
-// instances that it made, and failures.
+// Image instances. An instantiator describes an image (image_formats.cpp); each device caches
+// its instances, and failures.
 
 #include "display/image.hpp"
 
@@ -423,7 +423,7 @@ static Lisp_Object colorize_image_instance(Lisp_Object x, Lisp_Object foreground
     *as<image_instance>(copy) = copied;
     if (colorize(as<image_instance>(copy), foreground, background))
         return copy;
-    // Its device data belong to the original: keep the finalizer from freeing them.
+    // The copy's device data belong to the original: keep the finalizer from freeing them.
     as<image_instance>(copy)->instance_type = image_type::nothing;
     return x;
 }

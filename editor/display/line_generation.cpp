@@ -13,7 +13,7 @@
 
 #include <algorithm>
 
-// The extents at the current position. All lines share its arrays.
+// The extents at the current position. This is static so that all lines reuse its arrays.
 static constinit extent_span_view view{};
 
 namespace {
@@ -32,7 +32,7 @@ struct text_line {
     bool return_hides_rest = false;
     bool octal_controls;
     int printable_from; // bytes from this value on are shown unchanged, like those of ASCII
-    bool shows_letters; // letters of several bytes are recognised first
+    bool shows_letters; // show letters of several bytes, and not each byte
     int start_column;
     int line_end_width; // of the truncation or continuation glyph
 
@@ -322,7 +322,7 @@ static void add_plain_run(text_line& t)
         cell.kind = rune_kind::character;
         cell.character.code = bytes[i];
     }
-    // A combining mark may follow the last character.
+    // A combining mark may follow the last character: leave it to add_text_letter.
     if (i > 0 && t.shows_letters && may_begin_letter(t.b, t.position + i - 1)) {
         --i;
         x -= width;

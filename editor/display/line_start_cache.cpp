@@ -24,7 +24,8 @@ void clear_line_start_cache(window* w)
 }
 
 namespace {
-// Only the outermost use clears outdated entries, because the outer ones still refer to them.
+// Uses can be nested. An inner one does not clear outdated entries, because the outer
+// one still refers to them.
 struct cache_use {
     window* w;
     const buffer* b;
@@ -269,8 +270,8 @@ static bool counts_when_partial(window* w, int room)
            room >= pixel_vertical_clip_threshold;
 }
 
-// Return the index of the last line shown when the window starts with line INDEX. A result below
-// INDEX means that no line is shown.
+// Return the index of the last line shown when the window starts with line INDEX, or of the line
+// with position UNTIL if that is earlier. A result below INDEX means that no line is shown.
 static int last_line_shown(cache_use& cache, int index, int until)
 {
     int room = text_height(cache.w);
@@ -350,7 +351,7 @@ int start_for_point_at_pixel(window* w, int point, int row)
             int start = cache.start();
             extend_backward(cache, window_lines(cache));
             index = find_entry(cache, start);
-            if (index <= 0) // the line may start further up
+            if (index <= 0) // START may have been in the middle of its line
                 return index < 0 ? start : cache.start();
         }
         --index;

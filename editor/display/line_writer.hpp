@@ -1,7 +1,7 @@
 // Fills a block of a screen line with runes, from left to right.
 //
-// The functions that add runes return false when the line is full. They put what belongs to the
-// same position but did not fit into `pending'; it starts the next line.
+// The functions that add runes return false when the line is full. If only a part of a character
+// fits, they store the rest in `pending', and the next line starts with it.
 #pragma once
 
 #include "console/console_type.hpp"
@@ -19,7 +19,8 @@ struct font_measures {
 };
 font_measures measure_face(window* w, int face_index);
 
-enum class cursor_search { ended, by_position, next_rune }; // next_rune: it gets the cursor
+// Which rune gets the cursor: the one at cursor_position, or the next one that is added.
+enum class cursor_search { ended, by_position, next_rune };
 
 struct line_writer {
     window* w;
@@ -37,8 +38,8 @@ struct line_writer {
     cursor_search cursor = cursor_search::ended;
     int cursor_position = 0;
     int cursor_rune = -1;          // its index, once it was found
-    bool within_character = false; // its first rune was added; only that one can have the cursor
-    bool at_line_end = false;      // cut what does not fit, instead of continuing it
+    bool within_character = false; // adding its later runes, which cannot have the cursor
+    bool at_line_end = false;      // cut a glyph that does not fit, instead of moving it
 
     // For a window that is scrolled horizontally.
     int hidden_columns = 0; // still to skip
@@ -64,7 +65,7 @@ struct line_writer {
 };
 
 // If the next COLUMNS columns are scrolled off the left edge, skip them and return true. The
-// hscroll glyph replaces the last one. OF_TEXT is false for columns of an extent's glyph.
+// hscroll glyph replaces the last hidden column. OF_TEXT is false for columns of an extent's glyph.
 bool skip_scrolled_columns(line_writer& s, int columns, bool of_text = true);
 
 bool add_char_rune(line_writer& s, int character);

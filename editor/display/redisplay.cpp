@@ -300,7 +300,7 @@ static void record_what_is_drawn(const window_refresh& r)
     w->seen_text_end = r.b->text->end_char;
     place_marker(w->seen_start_mark, box_int(r.start), w->shown_buffer, false);
     place_marker(w->seen_point_mark, box_int(r.point), w->shown_buffer, false);
-    if (r.selected) // others keep their point, even while narrowing excludes it
+    if (r.selected) // other windows keep their point, even while narrowing excludes it
         place_marker(w->point_marks[CURRENT_LINES], box_int(r.point), w->shown_buffer, false);
 }
 

@@ -33,16 +33,17 @@ Lisp_Object redisplay_frame(Lisp_Object frame, Lisp_Object no_preempt);
 Lisp_Object redraw_device(Lisp_Object device, Lisp_Object no_preempt);
 Lisp_Object redisplay_device(Lisp_Object device, Lisp_Object no_preempt);
 
-// Whether W has a question, but the selected frame shows its messages in another minibuffer.
+// Whether W has a question, but the selected frame uses another minibuffer.
 bool asks_for_other_frame(window* w);
 // Whether W is a minibuffer without a question that the selected frame does not use.
 bool is_inactive_minibuffer(window* w);
 bool minibuffers_are_synchronized(buffer* b); // inactive minibuffers also show B's text
 bool truncates_in_narrow_windows(Lisp_Object buffer);
 bool echo_area_shows_text();
-int cursor_position_in(window* w);  // in the text that it shows; -1: the cursor is elsewhere
+int cursor_position_in(window* w);  // in the text that W shows; -1: the cursor is elsewhere
 int window_middle_pixel(window* w); // of its text area
-// The line at window_middle_pixel. START and POINT are only for MOTION_LINES, which are generated from START.
+// Return the line at window_middle_pixel. START and POINT are used only for MOTION_LINES, which
+// these functions generate.
 int middle_line_index(window* w, line_kind kind, int start, int point); // -1: none
 int middle_line_start(window* w, line_kind kind, int start, int point);
 
@@ -57,7 +58,7 @@ int text_width_in_window_face(window* w, int face_index, std::string_view text);
 int text_width_in_frame_face(frame* f, Lisp_Object face, std::string_view text);
 
 void build_modeline_line(window* w, screen_line* line, line_kind kind);
-int modeline_shadow_pixels(window* w); // above it, and also below it; 0 on terminals
+int modeline_shadow_pixels(window* w); // above the modeline, and as many below; 0 on terminals
 // Expand a mode-line format, for the title of a frame.
 std::string format_title_string(window* w, Lisp_Object format, int face_index, line_kind kind);
 
@@ -81,7 +82,7 @@ screen_line* line_with_cursor(window* w); // on the screen; null when there is n
 void redraw_frame_cursor(frame* f, bool flush);
 // Find the cursor's place on the current screen. Return false when there is none.
 bool locate_frame_cursor(frame* f, int* x, int* baseline);
-// Return the index of LINE's block at PIXEL, or -1 in a gap. NEXT receives the end of the block or gap.
+// Return the index of LINE's block at PIXEL, or -1 in a gap. NEXT receives the end of either.
 int locate_pixel_area(const screen_line& line, int pixel, int* next);
 
 // ---- Measuring lines, on the screen or not (line_start_cache.cpp)
@@ -90,10 +91,11 @@ void refresh_line_start_cache_range(window* w, int from, int to, bool from_desir
 // Return the index of the entry with POSITION in the window's cache of line starts, or -1. The
 // cache then has CONTEXT more entries on each side, where the buffer has that many lines.
 int line_start_cache_index(window* w, int position, int context);
-bool line_start_cache_visible(window* w, int start, int position); // if the window starts at START
-int vertical_motion_by_lines(window* w, int start); // the last line shown from START on
-int window_end_from_cache(window* w, int start);    // the end of the last line shown
-// Return the window start that puts the line with POINT just above the pixel row.
+// What the window would show if it started at START.
+bool line_start_cache_visible(window* w, int start, int position); // whether it shows POSITION
+int vertical_motion_by_lines(window* w, int start);                // start of the last line
+int window_end_from_cache(window* w, int start);                   // end of the last line
+// Return the window start that puts the line with POINT at pixel row ROW of the frame.
 int start_for_point_at_pixel(window* w, int point, int row);
 // The window start that shows POSITION on window line N, counted from the bottom when negative.
 int line_start_cache_seek(window* w, int position, int n);

@@ -37,7 +37,7 @@ struct line_output {
     screen_line* wanted;
     const face_cache_element* changed_faces; // null: no face changed
     cursor_area cursor;
-    // The runes under the text cursor. Null: none, as on terminals, which draw it themselves.
+    // The runes under the text cursor, or null. Always null on terminals: they draw the cursor.
     const screen_cell *shown_under_cursor, *wanted_under_cursor;
 
     void draw(int block, int first, int end, int start_pixel) const
@@ -152,7 +152,7 @@ static cursor_area cursor_area_of(window* w, const screen_line& line)
 }
 
 // Whether a terminal already shows the blank at the end of a line, because the old line was
-// shorter. If it were written again, the terminal's mouse would copy it with the text.
+// shorter. If it were written again, text copied with the terminal's mouse would include it.
 static bool is_blank_already(const line_output& out, const screen_block& shown,
                              const screen_cell& last)
 {
@@ -377,7 +377,7 @@ static void clear_strip(window* w, int top, int height)
 
 static void clear_strip_above(window* w)
 {
-    // Without a toolbar, the strip starts above the frame's first row.
+    // Without a toolbar, the strip starts one pixel above the frame.
     const frame* f = frame_of(w);
     clear_strip(w, f->toolbar_px[int(toolbar_position::top)] - 1, f->border_px + 1);
 }

@@ -1,5 +1,5 @@
-// A line of a window as it is drawn: blocks of runes. Emptying an array keeps its elements, and
-// their inner arrays, for the next line to reuse.
+// A line of a window as it is drawn: blocks of runes. A rune is one character, glyph or blank.
+// Emptying an array keeps its elements, and their inner arrays, for the next line to reuse.
 #pragma once
 
 #include "core/dynarr.hpp"
@@ -56,8 +56,8 @@ struct screen_block {
     Dynarr<screen_cell>* runes;
 };
 
-// The area of a glyph beside the text, followed by its layout. Each side has an outer area, the margin, and an
-// inner one, the white space that the line leaves.
+// Where a glyph beside the text is shown: in the margin (outer), or in the white space between the
+// margin and the text (inner). The second word is the layout that the extent asks for.
 enum class margin_place : uint8_t {
     none, // no room for it
     outer_outside,
@@ -127,7 +127,7 @@ struct line_rest {
     }
 };
 
-screen_block* display_block_of_kind(screen_line* line, block_kind kind); // keeps the runes it has
+screen_block* display_block_of_kind(screen_line* line, block_kind kind); // may still have old runes
 screen_line* line_to_fill(screen_lines* lines, int index); // at most one past the last line
 void free_margin_glyphs(screen_line* line);
 void free_display_line_storage(screen_line* line);

@@ -19,7 +19,8 @@
 
 static constinit Dynarr<specifier_type_methods*> specifier_types;
 
-// The newest specifier, which begins the chain of all. The chain does not keep them alive.
+// The newest specifier, which begins the chain of all. The garbage collector removes unused
+// specifiers from the chain.
 static Lisp_Object all_specifiers;
 
 static constinit struct {

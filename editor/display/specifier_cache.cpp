@@ -84,7 +84,8 @@ Lisp_Object make_cached_specifier(Lisp_Object type, Lisp_Object fallback_value,
 
 // (set-specifier-dirty-flag SPECIFIER)
 // Update the cached values of SPECIFIER everywhere.
-// This is needed only after a change that the specifier cannot notice.
+// This is needed only if the value depends on something else that has changed,
+// for example if `define-specifier-tag' gave a tag another predicate.
 static Lisp_Object set_specifier_dirty_flag(Lisp_Object x)
 {
     specifier_argument(x);

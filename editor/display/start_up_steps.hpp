@@ -39,7 +39,7 @@ void register_late_variables_window();
 void late_setup_frame();
 void startup_redisplay();
 
-// Parts of these steps.
+// The steps above call these functions.
 void choose_initial_window_system();
 void define_frame_cycle_primitives();
 void define_frame_property_primitives();

@@ -1,6 +1,6 @@
 // Finds whether a position is in a string or a comment, and how deep in parentheses. Highlighting
-// asks for one position after another, so a scan continues from the last one. The state that is kept
-// for this is adjusted when the text changes.
+// asks for one position after another, so each scan continues the last one. Changes of the text
+// adjust the saved state.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -40,10 +40,10 @@ struct syntax_scan_state {
     bool recheck_start; // the scan started far from the requested position
 };
 
-static constinit syntax_scan_state state, line_start_state; // the second: at the start of the line
+static constinit syntax_scan_state state, line_start_state; // now, and at the start of the line
 
-// States at the starts of earlier lines, the latest first, because highlighting often returns to these lines.
-// They belong to the same region as the current state.
+// States at the starts of earlier lines, the latest first, because highlighting often returns to
+// these lines. They belong to the same region as the current state.
 static constinit syntax_scan_state earlier_states[2];
 constexpr int distance_of_earlier_states = 1000;
 
@@ -259,7 +259,8 @@ static void pass_class(syntax_entry entry, unsigned char character)
     }
 }
 
-// The comment delimiters of two characters; NEXT gives the flags of the character that follows.
+// Handle comment delimiters of two characters. PREVIOUS, FLAGS and NEXT() are the comment flags of
+// the previous, the current and the next character.
 template <class Next> static void pass_delimiter(int previous, int flags, Next next)
 {
     syntax_scan_state& s = state;

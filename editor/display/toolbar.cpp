@@ -424,8 +424,8 @@ static constinit specifier_type_methods toolbar_type{
     .specifier_type_validate = check_toolbar_description,
     .specifier_type_after_change = toolbars_changed};
 
-// The specifiers of one side of frames. At `default-toolbar-position', they fall back on `default-toolbar' and
-// the other default specifiers.
+// The specifiers for the toolbar at one side of frames. At `default-toolbar-position', they fall
+// back on `default-toolbar' and the other default specifiers.
 struct toolbar_specifiers {
     Lisp_Object toolbar, size, visible_p;
 };

@@ -33,7 +33,7 @@ struct toolbar_rectangle {
     int x, y, width, height; // in pixels of the frame
     bool vertical;
 };
-// With a border, the pixels next to the text are not part of the rectangle.
+// WITH_BORDER: make the rectangle one pixel thinner.
 toolbar_rectangle frame_toolbar_rectangle(frame* f, toolbar_position position, bool with_border);
 Lisp_Object toolbar_button_at_pixel(frame* f, int x, int y);          // nil when there is none
 Lisp_Object toolbar_button_glyph(window* w, const toolbar_button* b); // for its current state

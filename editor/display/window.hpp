@@ -51,7 +51,7 @@ struct window : lcrecord_head {
     uint32_t line_cache_buffer; // number of the buffer's record
     int32_t line_cache_width, line_cache_hscroll;
     int32_t max_line_chars;
-    per_kind<int32_t> end_pos; // number of characters after the last line shown; -1: not computed
+    per_kind<int32_t> end_pos; // characters after the last line shown; -1: no line follows
     Lisp_Object dedicated_to;
     Lisp_Object end_trigger;
     int32_t last_line_end;
@@ -99,7 +99,7 @@ Lisp_Object set_window_buffer(Lisp_Object window, Lisp_Object buffer);
 Lisp_Object split_window(Lisp_Object window, Lisp_Object size, Lisp_Object horizontal);
 Lisp_Object delete_window(Lisp_Object window, Lisp_Object force);
 void make_window_caches(window* w);
-void bury_window(window* w); // a window that was removed from the tree
+void bury_window(window* w); // marks W as deleted, after its removal from the tree
 void free_window_caches(window* w);
 void release_window_buffer(window* w);     // call before the window shows another buffer
 int point_of(window* w);                   // for the selected window: point of its buffer
@@ -145,7 +145,7 @@ void clamp_frame_size(frame* f, int* rows, int* columns);
 // Return the deepest window that contains the pixel, among WINDOW and its siblings, or null.
 window* window_at_pixel(int x, int y, Lisp_Object window);
 enum class toolbar_position;
-// The size that W wants for its toolbar at that side. The frame's toolbar_px is the actual size.
+// Return the size that W's specifiers give the toolbar at that side, or 0 if they hide it.
 int shown_toolbar_size(window* w, toolbar_position side);
 int window_character_height(window* w); // of the default face
 int window_character_width(window* w);
@@ -154,7 +154,7 @@ bool window_touches_bottom_edge(window* w);
 bool window_touches_left_edge(window* w);
 bool window_touches_right_edge(window* w);
 bool window_truncates_lines(window* w);
-bool window_has_right_divider_p(window* w); // at the left side if scrollbars are there
+bool window_has_right_divider_p(window* w); // a left one, if scrollbars are at the left
 int window_vscrollbar_pixel_width(window* w);
 int window_edge_specifier_width(window* w); // height of the horizontal scrollbar
 int window_hscrollbar_offset(window* w);
@@ -177,7 +177,7 @@ int window_displayed_lines(window* w);
 
 // ---- Scrolling (window_scrolling.cpp)
 
-void note_scrolled_point(window* w, int old_point); // a later selection can start there
+void note_scrolled_point(window* w, int old_point); // keeps it in `point-before-scrolling'
 void forget_scrolled_point();
 // COUNT is a raw prefix argument. DIRECTION is 1 towards the end of the buffer, or -1.
 void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, errb_mode errb);

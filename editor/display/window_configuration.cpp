@@ -322,7 +322,8 @@ static void restore_window(const window_configuration* c, const saved_window_ent
         show_something_live(w);
 }
 
-// Keep a minibuffer that the frame got since the snapshot. True: it takes a line of the windows.
+// Keep a minibuffer that the frame got after the snapshot. Return true if there is one: the other
+// windows must make room for it.
 static bool keep_new_minibuffer(frame* f)
 {
     window* minibuffer = f->has_minibuffer ? as<window>(f->minibuf_win) : nullptr;
@@ -353,7 +354,7 @@ static void select_saved_window(const window_configuration* c, frame* f, Lisp_Ob
     }
     if (as<window>(wanted)->is_minibuffer() && !question_in(wanted))
         wanted = next_window(wanted, nil, nil, nil);
-    // select_window changes point of the window that it leaves, which was just restored.
+    // select_window sets point in the window selected before. Set it back to the restored value.
     window* left = as<window>(f->selected_win);
     int point = is<buffer>(left->shown_buffer) ? window_point_position(left) : 0;
     select_window(wanted);
@@ -363,7 +364,7 @@ static void select_saved_window(const window_configuration* c, frame* f, Lisp_Ob
 }
 
 // Windows that are still marked are not in the restored tree.
-static void bury_left_windows(const window_configuration* old)
+static void bury_unrestored_windows(const window_configuration* old)
 {
     for (const saved_window_entry* e = old->entries; e < old->entries + old->count; ++e) {
         window* w = as<window>(e->window);
@@ -380,7 +381,7 @@ static Lisp_Object end_restoration(Lisp_Object both) // (RESTORED . OLD)
 {
     const window_configuration* c = as<window_configuration>(car_of(both));
     restore_variables(c);
-    bury_left_windows(as<window_configuration>(cdr_of(both)));
+    bury_unrestored_windows(as<window_configuration>(cdr_of(both)));
     forget_deleted_last_window(c->of_frame());
     return nil;
 }

@@ -33,8 +33,9 @@ int window_character_width(window* w)
 
 // ---- The place of a window in its frame
 
+// Whether a window is at the start, or at the end, of all combinations that contain it.
 struct place_in_combinations {
-    bool first = true, last = true; // child in every combination above
+    bool first = true, last = true;
 };
 
 static place_in_combinations place_among(const window* w, Lisp_Object window::*children)
@@ -61,7 +62,7 @@ static bool is_lowest(window* w)
 {
     return place_among(w, &window::first_vchild).last;
 }
-// Return the root of the frame's tree of windows, or the minibuffer window if W is that.
+// Return the root of W's tree: the frame's root window, or W itself if it is the minibuffer window.
 static const window* top_of_tree(const window* w)
 {
     while (w->parent_win != nil)

@@ -8,22 +8,22 @@
 #include <algorithm>
 #include <cmath>
 
-// Heights and widths follow the same rules.
-struct extent_in_window {
+// The members that store heights or widths, because both follow the same rules.
+struct window_dimension {
     int32_t window::*size;
     int32_t window::*edge;
     float window::*exact;
-    Lisp_Object window::*children; // that divide this size
-    Lisp_Object window::*others;   // that each have all of it
+    Lisp_Object window::*children; // children that share this size
+    Lisp_Object window::*others;   // children that each have all of it
 };
-constexpr extent_in_window height_of_window{&window::height_px, &window::top_px,
+constexpr window_dimension height_of_window{&window::height_px, &window::top_px,
                                             &window::exact_height, &window::first_vchild,
                                             &window::first_hchild};
-constexpr extent_in_window width_of_window{&window::width_px, &window::left_px,
+constexpr window_dimension width_of_window{&window::width_px, &window::left_px,
                                            &window::exact_width, &window::first_hchild,
                                            &window::first_vchild};
 
-static const extent_in_window& side_of(bool is_height)
+static const window_dimension& side_of(bool is_height)
 {
     return is_height ? height_of_window : width_of_window;
 }
@@ -47,9 +47,9 @@ static int minimum_size(window* w, bool is_height)
     return characters * character_size(w, is_height);
 }
 
-// Windows have whole characters. To keep rounding errors from adding up while the user resizes the
-// frame, a window's exact share is kept, and used until the size differs from it by a character.
-static double exact_size(const window* w, const extent_in_window& side, int unit)
+// Sizes are rounded to whole characters. To keep rounding errors from adding up while the user
+// resizes the frame, use a window's exact share until its size differs by a character.
+static double exact_size(const window* w, const window_dimension& side, int unit)
 {
     int size = w->*side.size;
     float exact = w->*side.exact;
@@ -57,7 +57,7 @@ static double exact_size(const window* w, const extent_in_window& side, int unit
 }
 
 // Resize the children in proportion. All but the last one get whole characters.
-static void share_out(window* w, const extent_in_window& side, int old_size, int unit,
+static void share_out(window* w, const window_dimension& side, int old_size, int unit,
                       bool is_height)
 {
     int size = w->*side.size, edge = w->*side.edge;
@@ -113,7 +113,7 @@ static void resize_children(window* w, Lisp_Object first, Function resize)
 void set_window_pixel_size(Lisp_Object window, int size, bool nodelete, bool is_height)
 {
     ::window* w = as<::window>(window);
-    const extent_in_window& side = side_of(is_height);
+    const window_dimension& side = side_of(is_height);
     int unit = character_size(w, is_height);
     int minimum = (is_height ? window_min_height : window_min_width) * unit;
     raise_window_minimums();
@@ -148,10 +148,10 @@ void set_window_pixel_size(Lisp_Object window, int size, bool nodelete, bool is_
 
 // ---- Enlarging one window at the cost of others
 
-// A window that shrinks may be deleted. One that grows may not: its neighbour has made the room.
+// A window that gets too small is deleted. One that grows stays, even if it is still too small.
 static void resize_by(Lisp_Object window, int delta, bool is_height)
 {
-    const extent_in_window& side = side_of(is_height);
+    const window_dimension& side = side_of(is_height);
     set_window_pixel_size(window, as<::window>(window)->*side.size + delta, delta > 0, is_height);
 }
 
@@ -163,7 +163,7 @@ static int spare_size(window* w, bool is_height)
 // Return how much the other children of PARENT can give, in proportion to their sizes.
 static int shared_spare_size(window* w, window* parent, bool is_height)
 {
-    const extent_in_window& side = side_of(is_height);
+    const window_dimension& side = side_of(is_height);
     int64_t rest = parent->*side.size - w->*side.size, needed = 0;
     for (Lisp_Object x = parent->*side.children; x != nil; x = as<window>(x)->next_sibling) {
         int64_t size = std::max(as<window>(x)->*side.size, 1);
@@ -177,7 +177,7 @@ static int shared_spare_size(window* w, window* parent, bool is_height)
 // Enlarge PARENT and W, then shrink PARENT and all its children, so that W is larger by DELTA.
 static void take_from_all_siblings(window* w, window* parent, int delta, bool is_height)
 {
-    const extent_in_window& side = side_of(is_height);
+    const window_dimension& side = side_of(is_height);
     int64_t whole = parent->*side.size, size = w->*side.size;
     int growth = int(std::min<int64_t>(delta * whole / (whole - size - delta), 1 << 29));
     parent->*side.size += growth;
@@ -198,7 +198,7 @@ static int largest_growth(window* w, window* parent, bool is_height)
 void change_window_size(window* w, int delta, bool is_width)
 {
     bool is_height = !is_width;
-    const extent_in_window& side = side_of(is_height);
+    const window_dimension& side = side_of(is_height);
     if (delta == 0)
         return;
     raise_window_minimums();
@@ -221,7 +221,7 @@ void change_window_size(window* w, int delta, bool is_width)
             delete_window(to_lisp(w), nil);
             return;
         }
-        delta = std::min(fewest - characters, 0); // the minibuffer shrinks only to its minimum
+        delta = std::min(fewest - characters, 0); // shrink the root window to its minimum
     }
 
     delta = int(std::min<int64_t>(int64_t(delta) * unit, largest_growth(w, parent, is_height)));

@@ -171,7 +171,7 @@ void mark_window_tree_deleted(window* w)
     }
 }
 
-// The markers of the last redisplay may stay in the buffer.
+// seen_start_mark and seen_point_mark may stay in the buffer.
 static void forget_buffer(window* w)
 {
     release_window_buffer(w);

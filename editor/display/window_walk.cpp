@@ -129,7 +129,8 @@ Lisp_Object previous_window(Lisp_Object window, Lisp_Object minibuffer, Lisp_Obj
 }
 
 // (next-vertical-window &optional WINDOW)
-// Return the window below WINDOW, by default the selected one; below the last, the first one.
+// Return the window below WINDOW, by default the selected one.
+// For the lowest window, return the first one.
 static Lisp_Object next_vertical_window(Lisp_Object window)
 {
     const ::window* w = resolve_window_or_selected(window);
@@ -497,7 +498,8 @@ constinit forwarded_variable window_walk_variables[] = {
     // The function that displays buffers with temporary output, or nil.
     // Its argument is the buffer.
     {"temp-buffer-show-function", temp_buffer_show_function},
-    // Normal hook run in the window of such a buffer, unless `temp-buffer-show-function' is set.
+    // Normal hook run in the window that shows temporary output.
+    // It is not run if `temp-buffer-show-function' is set.
     {"temp-buffer-show-hook", temp_buffer_show_hook},
 };
 

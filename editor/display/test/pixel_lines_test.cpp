@@ -85,7 +85,7 @@ struct pixel_lines : lisp_world {
         erase_buffer(to_lisp(b));
     }
 
-    // TEXT in a window with room for HEIGHT pixels above the modeline.
+    // Show TEXT in a window that has HEIGHT pixels above its modeline.
     void show(const char* text, int height = 65)
     {
         insert_cstring_at(b, 1, text, 0);
@@ -161,7 +161,7 @@ TEST_F(pixel_lines, the_mouse_finds_current_positions_before_changes_are_drawn)
     struct {
         int from, to; // the deleted text
         const char* inserted;
-        int a, e, line_end;
+        int a, e, line_end; // expected positions
     } cases[] = {
         {1, 1, "xy\n", 8, 12, 14}, {7, 7, "xy", 5, 11, 13}, {8, 10, "", 5, 8, 9},
         {11, 11, "xy", 5, 9, 13},  {12, 12, "x", 5, 9, 11},
