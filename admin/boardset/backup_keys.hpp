@@ -1,5 +1,5 @@
-// Each configured board's parameters are also recorded at a second key, its backup key, so that a
-// board that moves to another slot is found again.
+// Each configured board's parameters are also recorded at a second key of the resource manager, its
+// backup key, so that a board that moves to another slot is found again.
 
 #pragma once
 
@@ -12,7 +12,7 @@ int CreateNewBackupKey(int realkey);
 void StartBackupKey(int key);
 void EndBackupKey();
 
-// Copies the parameters that a backup key recorded to the board's new key.
+// Copies the parameters at a backup key to the board's new key.
 int CopyAllParams(int newkey, int backupkey);
 
 // Links a board's key and its backup key. The database must be open for writing.

@@ -39,7 +39,7 @@ struct recorded_value {
     std::string value;
 };
 
-// Reads a backup key's record. Returns false, with a notice, if a value is missing.
+// Reads the values of record from a backup key. Returns false, with a notice, if one is missing.
 static bool read_record(int key, std::vector<recorded_value>& record, findings& found)
 {
     for (recorded_value& row : record) {
@@ -112,7 +112,7 @@ static bool find_moved_boards(std::vector<missing_board>& missing)
     return true;
 }
 
-// The element may have been configured on another board since then.
+// If another board has been configured with a missing board's element, gives it the backup key.
 static bool relink_elements(std::vector<missing_board>& missing)
 {
     for (missing_board& board : missing) {

@@ -120,7 +120,8 @@ private:
         return {};
     }
 
-    // Skips a character that can't be part of an argument. Between blanks, it changes no argument.
+    // Skips a character that can't be part of an argument. If it touches one, that argument may be
+    // wrong, so `damage` is set.
     void skip_character()
     {
         const std::string message = text("Unexpected character '%s' in line %d",

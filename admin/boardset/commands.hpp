@@ -15,7 +15,7 @@ enum class argument_style {
 
 struct command {
     const char* names; // the first is the command's own; upper case is accepted too
-    int category;      // of the help
+    int category;      // index of its heading in the help
     argument_style style;
     int fewest, most;       // number of arguments
     int message;            // catalogue number of the text that errors are appended to
@@ -26,7 +26,7 @@ struct command {
     const char* help;
 };
 
-// Returns nullptr for other words.
+// Returns nullptr if the word is not a command.
 const command* find_command(const std::string& word);
 
 // Runs a command, unless it has too few or too many arguments, or fault is not empty.

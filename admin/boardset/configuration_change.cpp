@@ -35,7 +35,7 @@ configuration_change::configuration_change(const char* operation)
 {
     if (!is_alone)
         return;
-    // A handler, because outside commands would inherit SIG_IGN and ignore the signals too.
+    // Use a handler: outside commands would inherit SIG_IGN, and ignore the signals too.
     struct sigaction action {};
     action.sa_handler = [](int signal) { pending_signal = signal; };
     action.sa_flags = SA_RESTART;

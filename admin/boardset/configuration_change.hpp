@@ -22,5 +22,5 @@ private:
     bool is_alone;
 };
 
-// Ends the program if such a signal has arrived. Called after the reply.
+// Ends the program if a signal arrived during a change. Called after the reply.
 void raise_pending_signal();

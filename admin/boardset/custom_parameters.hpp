@@ -1,4 +1,4 @@
-// The parameters that a driver's file asks the user for, CUSTOM[1] to CUSTOM[9].
+// Custom parameters: those that a driver's file asks the user for, as CUSTOM[1] to CUSTOM[9].
 
 #pragma once
 
@@ -7,27 +7,27 @@
 #include <string>
 #include <vector>
 
-// Returns how many of these parameters a file has, or -1 on failure.
+// Returns how many custom parameters a file has, or -1 on failure.
 int showcustomnum(int index);
 
-// Returns the name of parameter x (the first word of its value), or an empty text with an error.
+// Returns the name of CUSTOM[x] (the first word of its value), or an empty text with an error.
 std::string custom_name(const char* operation, int index, int x, int count);
 
-// Returns the names of a file's parameters, or nothing with an error.
+// Returns the names of a file's custom parameters, or nothing with an error.
 std::optional<word_list> custom_names(int index);
 
-// Checks that each setting, such as IRQ=5, names an ISA resource or a parameter of the file.
+// Checks that each setting, such as IRQ=5, names an ISA resource or a custom parameter of the file.
 // Otherwise a typing error like irq=5 would change nothing and report success.
 bool check_names(const char* command, const word_list& settings, int index);
 
-// A user's choice for a parameter: its value and the text shown for it.
+// A user's choice for a custom parameter: its value and the text shown for it.
 struct custom_choice {
     std::string name, value, choice;
     std::string scope; // BOARD, DRIVER, PATCH or GLOBAL
 };
 
-// Reads the choices for all parameters of a file from idinstall's arguments. Returns nothing, with
-// an error, if one is missing.
+// Reads the choices for all custom parameters of a file from idinstall's arguments. Returns
+// nothing, with an error, if one is missing.
 std::optional<std::vector<custom_choice>> custom_choices(const word_list& arguments, int index);
 
 int show_custom_count(const std::string& index);

@@ -47,7 +47,7 @@ static std::string formatted(const char* format, va_list arguments)
     return result;
 }
 
-// Formats the arguments of a function into name.
+// Declares the text `name`, formatted from the arguments of a function that ends with "...".
 #define FORMATTED_TEXT(name, format)                                                               \
     va_list arguments;                                                                             \
     va_start(arguments, format);                                                                   \

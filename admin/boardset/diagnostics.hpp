@@ -39,7 +39,7 @@ struct reason_word {
 
 extern const reason_word reason_words[19];
 
-// For example "syntax bad_number ".
+// Returns the words for reason bits, such as "syntax bad_number ".
 std::string words_of(unsigned reasons);
 
 // The board-configuration file being loaded, and the reasons so far to reject it.
@@ -60,7 +60,7 @@ void close_log();
 bool has_log();
 void write_to_log(const std::string& line);
 
-// "Thu Jan  1 00:00:00 1970\n"
+// Returns the current time, in the form "Thu Jan  1 00:00:00 1970\n".
 std::string time_text();
 
 void Pstdout(const char* format, ...) FORMATTED(1);
@@ -71,7 +71,7 @@ void error(unsigned reasons, const char* format, ...) FORMATTED(2);
 // Records an error of the current operation. Always returns -1.
 int failed(const char* format, ...) FORMATTED(1);
 
-// Records an error too, but returns false, for functions that return true on success.
+// Like failed(), but returns false, for functions that return true on success.
 bool refuse(const char* format, ...) FORMATTED(1);
 
 [[noreturn]] void fatal(const char* format, ...) FORMATTED(1);

@@ -1,5 +1,5 @@
-// Reads only relocatable 32-bit ELF objects. Stamping changes a copy, which then replaces the
-// object, so that a failure leaves the object as it was.
+// Reads only relocatable 32-bit ELF objects. The stamp command changes a copy, which then replaces
+// the object, so that a failure leaves the object as it was.
 
 #include "driver_versions.hpp"
 
@@ -42,7 +42,7 @@ static constexpr size_t longest_text = sizeof version_note::version_text - 1;
 
 // --- The object ---
 
-// What an object is opened for, as messages show it.
+// Why an object is opened, for error messages.
 struct purpose {
     const char* name;
     std::string object; // its file name
@@ -76,7 +76,7 @@ public:
         return nullptr;
     }
 
-    // Returns 1 with the symbol's text, 0 if there is no symbol, -1 if it is not a static array.
+    // Returns 1 with the symbol's text, 0 if there is no such symbol, -1 if it is no static array.
     int find_symbol_text(const std::string& name, Elf_Scn* symbols, Elf_Scn* strings,
                          std::string& text)
     {

@@ -1,5 +1,6 @@
-// A slot has a header of 12 bytes, and a block of 320 bytes for each function of the board. Each
-// list of resources has a fixed area there; bit 7 of an entry means that another one follows.
+// The firmware's data for an EISA slot are a header of 12 bytes, and a block of 320 bytes for each
+// function of the board. In a block, each list of resources has a fixed area. Bit 7 of an entry
+// means that another entry follows.
 
 #include "bus_display.hpp"
 

@@ -120,7 +120,7 @@ static bool check_driver(installation& install)
     return limit == 0;
 }
 
-// --- Its board ---
+// --- Checks of the board ---
 
 static bool check_found_board(installation& install)
 {
@@ -347,7 +347,7 @@ static void reply(const installation& install)
 
 // --- After a failure ---
 
-// Keeps the files while the driver still has boards.
+// Removes the files in RM_ON_FAILURE, unless the driver still has boards.
 static void remove_listed_files(const installation& install)
 {
     const word_list lines = all_lines(install.index, RM_ON_FAILURE);
@@ -388,8 +388,8 @@ static void clean_up(const installation& install)
         remove_linkset_files(install.interface);
 }
 
-// Outside commands may run the check at system start, which would stumble over unfinished records.
-// This variable turns it off.
+// Turns off the check of boot_check.cpp, which outside commands may run. It would report the
+// unfinished records of this installation as errors.
 class no_boot_check {
 public:
     no_boot_check() { setenv("__BOARDSET_NOPOLICEMAN", "1", 1); }

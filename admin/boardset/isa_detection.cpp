@@ -251,7 +251,7 @@ static bool set_element(const verified_driver& driver, const word_list& argument
     return session && change_settings(driver, arguments, key, key);
 }
 
-// --- Both ---
+// --- Checks and commands ---
 
 static bool read_driver(int index, verified_driver& driver)
 {

@@ -1,4 +1,4 @@
-// Finds ISA boards, and changes the settings in their firmware, by their drivers' verify routines.
+// Runs drivers' verify routines to find ISA boards, and to change the settings in their firmware.
 
 #pragma once
 

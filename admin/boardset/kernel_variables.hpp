@@ -14,5 +14,5 @@ int sysdat();
 // writing, and the board works without it.
 void patch_kernel_variable(const std::string& symbol, int value);
 
-// Parses the value of such a parameter. Gives a notice if it is not a number.
+// Parses the value of a custom parameter that sets a variable. Gives a notice if it is no number.
 std::optional<int> patch_number(const std::string& text);

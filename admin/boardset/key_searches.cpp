@@ -182,7 +182,7 @@ int IsParam(int slot, const std::string& text, int own_key)
 
 // --- Counts and facts ---
 
-// Counts the configured keys whose value passes the test. Returns -1 on failure.
+// Counts the configured keys whose value of the parameter passes the test. Returns -1 on failure.
 template <typename Test>
 static int count_keys(const char* operation, const char* parameter, Test is_counted)
 {

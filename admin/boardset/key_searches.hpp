@@ -24,11 +24,11 @@ struct isa_parameters {
     std::string irq, dma, ioaddr, memaddr; // lower case; ranges as "300-31f"; "-": none
 };
 
-// Reads what an ISA board uses. Returns false on failure.
+// Reads the resources that an ISA board uses. Returns false on failure.
 bool showISAcurrent(const std::string& element, isa_parameters& found);
 
 // Returns 1 if no board uses this value of the slot INT, DMA, PORT or MEM, 0 if one does, -1 on
-// failure. The board with this key does not count (-1: all count).
+// failure. Ignores the board with the given key, unless that is -1.
 int IsParam(int slot, const std::string& value, int key);
 
 // Counts the boards with a driver type. Returns -1 on failure.

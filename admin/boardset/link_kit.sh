@@ -54,7 +54,7 @@ idcheck() {
     [ ! -e "$kit/mdevice.d/$2" ]
 }
 
-# idbuild [-B] [-c] [-M MODULE]...
+# idbuild [-B] [-c] [-M MODULE]...: records that the modules are built.
 idbuild() {
     mkdir -p "$kit/mod.d"
     while getopts BcM: option; do

@@ -6,8 +6,8 @@
 int EnsureODIMEMstatic();
 int EnsureLSLnodepend();
 
-// Sets its number of buffers, which depends on the machine's memory and on the number of recorded
-// and new boards.
+// Sets the module's number of buffers, which depends on the machine's memory and on the number of
+// recorded and new boards.
 int DoODIMEMTune(int new_boards);
 
 // 64 buffers for each board, up to a limit that depends on the memory in bytes.

@@ -1,5 +1,5 @@
-// The command line. Environment variables can set the options too: __BOARDSET_, the letter, and
-// FLAG. For options without an argument, any value counts.
+// The command line. Environment variables can set the options too. For an option without an
+// argument, they can have any value.
 
 #include "diagnostics.hpp"
 #include "settings.hpp"
@@ -9,7 +9,7 @@
 
 struct option {
     char letter;
-    const char* mirror;
+    const char* variable;
     bool has_argument;
     void (*apply)(const char* argument);
     const char* help; // nullptr: not in the help
@@ -95,6 +95,6 @@ void read_options(int argc, char** argv)
         found->apply(optarg);
     }
     for (const option& row : options)
-        if (const char* value = secure_getenv(row.mirror))
+        if (const char* value = secure_getenv(row.variable))
             row.apply(value);
 }

@@ -76,7 +76,7 @@ private:
         return true;
     }
 
-    // The scanner has already reported this text.
+    // Skips faulty text, which the scanner has already reported.
     bool junk()
     {
         if (!accept(token::junk))

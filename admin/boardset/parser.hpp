@@ -4,5 +4,5 @@
 
 #include <string>
 
-// Executes the statements of a file. Continues after errors, which make the file be rejected.
+// Executes the statements of a file. Continues after errors, but the file is then rejected.
 void parse_bcfg(const std::string& file_text);

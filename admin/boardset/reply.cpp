@@ -62,7 +62,7 @@ static std::string as_list_element(std::string value)
 
 static void add_tcl_row(const std::vector<std::string>& values)
 {
-    constexpr size_t room = 98214; // front ends read no longer lines
+    constexpr size_t room = 98214; // front ends can't read longer lines
     if (ListBuffer.size() + 2 >= room)
         return;
     ListBuffer += " {";

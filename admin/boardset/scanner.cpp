@@ -161,7 +161,7 @@ token scanner::end_line()
     return is_cut_short ? take_token(token::junk, "\n") : no_token;
 }
 
-// A section marker is a line of its own. Other programs see a comment.
+// A section marker, such as "#DRIVER:", is a whole line. Other programs take it for a comment.
 bool scanner::take_marker()
 {
     for (section_bit marked : {MANIFEST, DRIVER, ADAPTER}) {

@@ -9,7 +9,7 @@
 
 using text_lines = std::vector<std::string>;
 
-// Returns the whole file, or nothing if it can't be read, like a directory.
+// Returns the whole file, or nothing if it can't be read.
 std::optional<std::string> read_text(const std::string& path);
 
 // Returns the lines without newlines, or nothing if the file can't be read.

@@ -32,7 +32,7 @@ std::optional<std::string> FindStringListText(const word_list& arguments,
 // Returns 1, with an error, if an argument sets this parameter of ISA boards.
 int EnsureNotDefined(const word_list& arguments, const std::string& prefix);
 
-// Whether an argument sets any parameter of ISA boards. That gives an error too.
+// Whether an argument sets any parameter of ISA boards. If one does, reports an error.
 bool has_isa_arguments(const word_list& arguments);
 
 // Accepts only a decimal number.
@@ -48,8 +48,8 @@ std::string join(const word_list& words, const std::string& separator = " ");
 
 std::string strtolower(std::string text);
 
-// Does not change an x and the character after it, as in 0xd0000.
+// Converts to upper case, except each x and the character after it, as in 0xd0000.
 std::string strtoupper(std::string text);
 
-// Converts every letter.
+// Converts every letter to upper case.
 std::string upper_case(std::string text);

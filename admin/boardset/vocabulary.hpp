@@ -86,5 +86,5 @@ int FindSymbolIndex(const std::string& name);
 // Returns the slot of a variable, or -1, with an error, for an unknown name.
 int N2O(const std::string& name);
 
-// Returns "DRIVER:" and the like.
+// Returns a section's name as in files, such as "DRIVER:".
 const char* SectionName(section_bit section);

@@ -183,7 +183,7 @@ static parameters describe(const pci_board& board)
         values["IOADDR"] = {'r', board.port_ranges};
     if (!board.memory_ranges.empty())
         values["MEMADDR"] = {'r', board.memory_ranges};
-    // Network boards have no driver here until they are configured, even if the kernel uses them.
+    // A network board has no MODNAME until boardset configures it, even if the kernel uses it.
     constexpr int base_class = 11, network = 2;
     if (board.header[base_class] != network)
         set("MODNAME", board.driver);

@@ -25,7 +25,7 @@ bool RMisopen();
 // The damaged file and line.
 inline std::string damaged_place;
 
-// Writes all changes, or none after an error or if keeps_changes is false.
+// Writes all changes, unless keeps_changes is false. After an error, the old file is unchanged.
 int RMclose(bool keeps_changes = true);
 
 int RMgetvals(int key, const std::string& parameter, int index, std::string& value);

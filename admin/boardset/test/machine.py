@@ -159,7 +159,7 @@ class Machine:
         os.rmdir(self.path(f"sys/bus/pci/devices/{place}"))
 
     def add_modules(self):
-        """The packages that ODI and MDI drivers need."""
+        """Add the packages that ODI and MDI drivers need."""
         for name in ("ethtsm", "toktsm", "odisr", "msm", "lsl", "odimem"):
             self.write(f"etc/inst/nics/drivers/{name}/Master", f"{name}\n$depend odimem\n")
             self.write(f"etc/inst/nics/drivers/{name}/System", SYSTEM % name)
@@ -198,7 +198,7 @@ class Machine:
                               timeout=PATIENCE, text=True, **options)
 
     def run(self, *arguments, commands=(), **environment):
-        """Do the same as root."""
+        """Like run_as_user, but as root."""
         return self.run_as_user(*arguments, commands=commands, environment=environment,
                                 wrapper=SUPERUSER)
 
@@ -208,7 +208,7 @@ class Machine:
         return result.stdout.splitlines()
 
     def calls(self):
-        """Return the configuration commands since the last call, except idcheck."""
+        """Return the configuration commands that ran, except idcheck, and forget them."""
         if not os.path.exists(self.path("calls")):
             return []
         calls = self.read("calls").splitlines()

@@ -27,7 +27,7 @@ def machine_with(text):
 
 class Interruptions(unittest.TestCase):
     def check_board(self, machine, is_installed):
-        """The board is completely installed, or its resources are free."""
+        """Check that the board is completely installed, or that its resources are free."""
         if is_installed:
             self.assertIn("success", machine.ask("idremove e3B_0 0")[0])
         self.assertEqual(machine.ask("resshowkey e3B_0"), ["NOERROR { }"])
@@ -37,7 +37,7 @@ class Interruptions(unittest.TestCase):
             self.assertEqual(os.listdir(machine.path(f"usr/lib/linkset/{folder}")), [])
 
     def test_signals_leave_no_half_installed_board(self):
-        cases = [  # signal, who gets it, when, and whether the installation continues
+        cases = [  # signal, how it is sent, during which command, whether the installation succeeds
             (signal.SIGINT, os.killpg, "usr/sbin/netinfo", True),
             (signal.SIGINT, os.killpg, "etc/conf/bin/idconfupdate", False),
             (signal.SIGTERM, os.kill, "etc/conf/bin/idconfupdate", True),

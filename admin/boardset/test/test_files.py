@@ -153,7 +153,7 @@ class AcceptedFiles(unittest.TestCase):
     def test_letters_have_the_same_case_in_every_locale(self):
         with Machine() as machine:
             machine.add_driver("e3B", changed(ISA_FILE, ("BUS=ISA", "BUS=isa")))
-            # Its capital i has a dot. Locales with UTF-8 take much longer to make.
+            # In Turkish, the capital of i has a dot. Locales with UTF-8 take much longer to make.
             locale = "tr_TR.ISO-8859-9"
             if subprocess.run(["localedef", "-i", "tr_TR", "-f", "ISO-8859-9", machine.path(locale)],
                               capture_output=True).returncode:

@@ -107,7 +107,7 @@ class PciBoards(unittest.TestCase):
             os.remove(lock)
             self.assertEqual(machine.run("-z", "start").returncode, 0)
             self.assertFalse(os.path.exists(lock))
-            # This command uses the resource manager itself.
+            # idconfupdate uses the resource manager too.
             update = machine.read("etc/conf/bin/idconfupdate")
             machine.write("etc/conf/bin/idconfupdate", update + "echo resput 2 UNIT=7 | "
                           "$IIROOT/boardset -t -W 1 | grep -q success", 0o755)
