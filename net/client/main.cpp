@@ -195,7 +195,6 @@ static void copy_reply(int connection, bool print)
         if (std::fflush(stdout) != 0)
             fail("client: ERROR: standard output");
     }
-    // Only a part of the reply was printed.
     if (size < 0)
         fail("client: ERROR: read");
 }

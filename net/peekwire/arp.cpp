@@ -1,4 +1,4 @@
-// ARP and reverse ARP. Addresses that the frame has already shown are not repeated.
+// ARP and reverse ARP. Hardware addresses that are also in the frame header are not printed.
 
 #include "names.hpp"
 #include "output.hpp"

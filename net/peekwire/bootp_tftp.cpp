@@ -47,8 +47,8 @@ constexpr std::string_view cut_mark = " [|bootp]";
 constexpr int client_port = 68, server_port = 67;
 constexpr int fixed_length = 236, vendor_length = 64;
 
-// The first letter is the format of the values: i addresses, l and s numbers of 32 and 16 bits, a
-// text, b bytes.
+// The first letter is the format of the values. i: addresses; l and s: numbers of 32 and 16 bits;
+// a: text; b: bytes.
 constexpr token bootp_option_names[] = {
     {0, " PAD"}, {1, "iSM"},  {2, "lTZ"},  {3, "iDG"},  {4, "iTS"},  {5, "iIEN"},  {6, "iNS"},
     {7, "iLOG"}, {8, "iCS"},  {9, "iLPR"}, {10, "iIM"}, {11, "iRL"}, {12, "aHN"},  {13, "sBS"},
@@ -138,7 +138,7 @@ struct message_field {
     std::string_view name;
 };
 
-// Returns false, after printing cut_mark, if the capture ends before the text.
+// Prints a text, unless it is empty. Returns false, after a mark, if its end was not captured.
 bool print_text_field(Packet data, const message_field& field)
 {
     Packet text = data.from(field.offset);
@@ -186,7 +186,7 @@ bool print_numbers(Packet data, int operation)
         return false;
     uint64_t shown = operation == 1   ? link_header.source
                      : operation == 2 ? link_header.destination
-                                      : frame_ends::none;
+                                      : frame_addresses::none;
     if (client != shown)
         print(" ether ", ether_address_name(client));
     return true;

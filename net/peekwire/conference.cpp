@@ -91,7 +91,8 @@ void print_drawing(Packet body, int)
     print_draw_operations(body, first, last);
 }
 
-// The current page, the highest one, the count of pages, the pages, and a name.
+// The message has the current page, the highest page, the length of a list of pages, the list, and a
+// name.
 void print_identity(Packet body, int length)
 {
     board_page current = next_page(body), highest = next_page(body);
@@ -115,7 +116,7 @@ void print_identity(Packet body, int length)
     print_page_list(body, count);
 }
 
-// A request for lost operations, or the reply to it: their owner, page and numbers.
+// Prints a request for lost operations, or the reply, with the owner, page and numbers of these.
 void print_repair(Packet body, int length, bool is_reply)
 {
     constexpr int fixed = 20;
@@ -142,7 +143,7 @@ void print_page_request(Packet body, int length)
     print_page(next_page(body));
 }
 
-// Pages, each followed by the count and the list of those that belong to it.
+// The message has pages. After each come the length and the list of the pages that belong to it.
 void print_page_reply(Packet body, int length)
 {
     if (length < 4)

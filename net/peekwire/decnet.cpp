@@ -61,7 +61,7 @@ void print_init(Packet body)
           eco, " ueco ", user_eco, " hello ", hello);
 }
 
-// Prints the source, and the first byte of a counted value.
+// Prints the source, and the first byte of a value. The byte before it is the value's length.
 void print_test_value(Packet body, std::string_view name)
 {
     int source = body.little16(0), value = body.byte(3);
@@ -152,7 +152,7 @@ void print_decnet_control(Packet message)
     print_hex_ascii(message);
 }
 
-// Prints the next word if it is an acknowledgement number, which its top bits show.
+// Prints the next word if its top bits mark it as an acknowledgement number.
 void print_acknowledgement(Packet& words, int present, std::string_view refused,
                            std::string_view accepted)
 {

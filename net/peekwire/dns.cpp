@@ -31,7 +31,7 @@ bool is_pointer(uint8_t length)
 void print_domain_name(Packet message, size_t offset)
 {
     constexpr size_t longest = 255;
-    size_t part = offset; // pointers must lead to an earlier one, so they can't form a circle
+    size_t part = offset; // pointers must lead to before this part, so they can't form a loop
     size_t printed = 0;
     print(' ');
     for (;;) {
@@ -59,7 +59,7 @@ void print_domain_name(Packet message, size_t offset)
         print('.');
 }
 
-// Returns the offset after a name, or one that was not captured if the name is cut off.
+// Returns the offset after a name. If the name is cut off, this offset is outside the capture.
 size_t skip_domain_name(Packet message, size_t offset)
 {
     while (uint8_t length = message.byte(offset)) {

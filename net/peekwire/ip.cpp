@@ -33,7 +33,7 @@ constexpr int ip_in_ip = 4, network_disk = 77;
 constexpr int deepest_nesting = 32;
 int nesting = 0;
 
-// The capture may have cut off an option list of `length` bytes.
+// `length` is the option's length in the packet. Fewer bytes may have been captured.
 void print_ip_route_option(std::string_view name, Packet option, int length)
 {
     print(' ', name, '{');
@@ -136,7 +136,7 @@ void print_payload(Packet ip, int protocol, Packet payload, int length)
     for (const ip_protocol& row : protocols)
         if (row.number == protocol)
             return row.print(payload, length, ip);
-    print_ip_ends(ip);
+    print_ip_addresses(ip);
     if (protocol == network_disk)
         print(": nd ", length);
     else
@@ -145,7 +145,7 @@ void print_payload(Packet ip, int protocol, Packet payload, int length)
 
 } // namespace
 
-void print_ip_ends(Packet ip)
+void print_ip_addresses(Packet ip)
 {
     print(ip_address_name(ip.big32(12)), " > ", ip_address_name(ip.big32(16)));
 }
@@ -173,7 +173,7 @@ void print_ip(Packet ip, int length)
         int protocol = ip.byte(9);
         if (protocol == ip_in_ip) {
             if (settings.verbosity > 0) {
-                print_ip_ends(ip);
+                print_ip_addresses(ip);
                 print(": ");
             }
             nesting++;
@@ -187,7 +187,7 @@ void print_ip(Packet ip, int length)
     }
     if (fragment & (more_fragments | offset_mask)) {
         if (offset != 0) {
-            print_ip_ends(ip);
+            print_ip_addresses(ip);
             print(':');
         }
         print(" (frag ", ip.big16(4), ':', payload_length, '@', offset * 8,
@@ -278,7 +278,7 @@ void print_time_exceeded(int code)
 
 void print_icmp(Packet message, Packet ip)
 {
-    print_ip_ends(ip);
+    print_ip_addresses(ip);
     print(": ");
     int type = message.byte(0), code = message.byte(1);
     constexpr int unreachable = 3, redirect = 5, time_exceeded = 11, parameter_problem = 12,
@@ -309,7 +309,7 @@ void print_icmp(Packet message, Packet ip)
 
 void print_igmp(Packet message, int length, Packet ip)
 {
-    print_ip_ends(ip);
+    print_ip_addresses(ip);
     print(": ");
     if (!message.holds(7))
         return print("[|igmp]");

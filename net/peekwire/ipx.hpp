@@ -12,7 +12,7 @@ struct server_type {
     std::string_view name;
 };
 
-// Each program defines its own.
+// peekwire and peekwire-plain have different tables.
 extern const std::span<const server_type> sap_server_type_table;
 
 // `direction` is 0 for a packet to the well-known socket, 1 for one from it.

@@ -131,7 +131,7 @@ void print_esis(Packet packet, int length)
         print_esis_options(rest);
 }
 
-void print_ends()
+void print_hardware_addresses()
 {
     if (!settings.link_header)
         print(' ', ether_address_name(link_header.source), " > ",
@@ -153,13 +153,13 @@ void print_iso(Packet packet, int length)
     switch (protocol) {
     case 0x00:
         print("iso-nullns");
-        return print_ends();
+        return print_hardware_addresses();
     case 0x81:
         print("iso-clns");
-        return print_ends();
+        return print_hardware_addresses();
     case 0x82:
         print("iso-esis");
-        print_ends();
+        print_hardware_addresses();
         return print_esis(packet, length);
     case 0x83:
         print("iso-isis");
@@ -167,7 +167,7 @@ void print_iso(Packet packet, int length)
     default:
         print("iso-clns ", hex(protocol, 2));
     }
-    print_ends();
+    print_hardware_addresses();
     print(" len=", length, ' ');
     if (packet.captured() > 1 || protocol != 0x83)
         print_hex_ascii(packet);

@@ -32,7 +32,8 @@ static void print_ether_header(uint16_t type, int length)
     print(length, ": ");
 }
 
-// For unknown protocols: prints the header, unless -e has done so, and the bytes, unless -x will.
+// Prints the header and the bytes of an unknown protocol. With -e, the header is already printed.
+// With -x, the bytes are printed later.
 template <class PrintHeader> static void print_undecoded(Packet payload, PrintHeader print_header)
 {
     if (!settings.link_header)
@@ -119,7 +120,7 @@ static void print_fddi_header(uint8_t control, int length)
           ' ', length, ": ");
 }
 
-// FDDI sends the low bit of each byte first.
+// In the addresses of FDDI frames, the bits of each byte are in reverse order.
 static uint64_t reverse_bits_of_bytes(uint64_t value)
 {
     value = (value >> 1 & 0x5555555555555555) | (value & 0x5555555555555555) << 1;

@@ -157,7 +157,7 @@ bool open_device(const char* device, std::string& problem)
     return capture;
 }
 
-// Opens the first device that works and can be printed.
+// Opens the first device that works and whose packets can be printed.
 std::string open_default_device(std::string& problem)
 {
     char error[PCAP_ERRBUF_SIZE];
@@ -313,9 +313,9 @@ void count_packet(u_char* saved, const pcap_pkthdr* header, const u_char* bytes)
     handle_packet(saved, header, bytes);
 }
 
-// The kernel delivers packets in blocks: a full block at once, any other after the read timeout. So
-// the last packets come only after an interruption, or after the device is lost. A second
-// interruption ends the wait.
+// The kernel delivers packets in blocks: full blocks at once, others after the read timeout. So the
+// last packets arrive only after the interruption or the loss of the device. This waits for them. A
+// second interruption ends the wait.
 void handle_remaining_packets(pcap_dumper_t* saved)
 {
     pcap_stat statistics;

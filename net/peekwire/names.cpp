@@ -117,7 +117,8 @@ uint32_t atalk_key(uint16_t network, uint8_t node)
     return network << 8 | node;
 }
 
-// Lines of "high.low.node name" or "high.low name", where the network is two bytes.
+// Reads lines of "high.low.node name" or "high.low name". `high` and `low` are the two bytes of the
+// network.
 void load_atalk_names()
 {
     FILE* file = fopen("/etc/atalk.names", "r");

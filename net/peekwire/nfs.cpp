@@ -61,7 +61,7 @@ bool print_handle(Packet& data)
     return true;
 }
 
-// Prints a counted text, which is padded to whole words.
+// Prints a text. Its length comes before it, and zero bytes after it fill the last word.
 bool print_name(Packet& data)
 {
     uint32_t length = data.next_big32();
@@ -259,7 +259,7 @@ void skip_authentication(Packet& data, int length)
     data.skip((size_t{own_length} + 3) / 4 * 4);
 }
 
-// "client.transaction > server.service: ", where the service is a number with -n.
+// Print the two parts of "client.transaction > server.service". With -n, the service is a number.
 void print_client(uint32_t client, uint32_t transaction)
 {
     print(ip_address_name(client), '.', hex(transaction));

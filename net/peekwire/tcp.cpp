@@ -42,7 +42,8 @@ struct tcp_conversation {
 
 recent_table<tcp_ends, tcp_conversation, tcp_ends_hash> tcp_conversation_table;
 
-// The first segment with an acknowledgement sets the bases, and keeps its own numbers.
+// Subtracts the numbers with which the conversation began. The first segment with an acknowledgement
+// sets these, and is printed with its original numbers.
 void make_relative(tcp_end source, tcp_end destination, bool starts, uint32_t& sequence,
                    uint32_t& acknowledgement)
 {
@@ -60,7 +61,7 @@ void make_relative(tcp_end source, tcp_end destination, bool starts, uint32_t& s
     }
 }
 
-// Caches the texts "source > destination: ", at the hash of their ends.
+// A cache for the texts "source > destination: ". The index of each is a hash of its two ends.
 struct printed_ends {
     tcp_end source, destination;
     std::string text;
@@ -113,7 +114,7 @@ void print_data(Packet option, option_data data)
     }
 }
 
-// Prints an option of two bytes or more. Returns false if some are missing.
+// Prints an option of two bytes or more. Returns false if some bytes are missing.
 bool print_option(Packet rest, int kind, int length)
 {
     for (const tcp_option& option : options) {

@@ -1,4 +1,4 @@
-// UDP datagrams: prints their ends, and selects the printer for the data.
+// UDP datagrams: prints source and destination, and selects the printer for the data.
 
 #include "names.hpp"
 #include "output.hpp"
@@ -12,7 +12,7 @@ constexpr int nfs_port = 2049;
 
 struct udp_service {
     int first_port, last_port;
-    bool by_source; // the source port can be one of them instead
+    bool by_source; // also used if the source port is one of these
     void (*print)(Packet data, int length, Packet udp);
 };
 
@@ -39,7 +39,7 @@ bool is_appletalk_port(int port)
            (port >= 16512 && port <= 16639);
 }
 
-// Handles protocols that print the whole line, without the ends. Returns false for others.
+// Handles protocols whose printers also print source and destination. Returns false for others.
 bool print_whole_line(Packet data, int length, int source_port, int destination_port, Packet ip)
 {
     constexpr uint32_t call = 0, reply = 1;

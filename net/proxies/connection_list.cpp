@@ -6,9 +6,9 @@
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
-// How long the loop waits while it has no connection but the nexus.
+// If there is no client and none can connect any more, the loop ends after this time without input.
 constexpr timeval idleLimit{300, 0};
-// How often it checks otherwise that the nexus still exists.
+// Otherwise, the loop checks this often whether the other end of the nexus still exists.
 constexpr timeval lookInterval{15, 0};
 
 void ConnectionList::add(std::unique_ptr<SelectAction> action)
@@ -37,8 +37,8 @@ void ConnectionList::listen(const Multiplexor& mux)
         fd_set exceptional = connectionBits;
         fd_set writable;
         FD_ZERO(&writable);
-        // While the nexus is full, clients are not read. Sending to the nexus never blocks, because
-        // the other end may be blocked in sending too.
+        // While the nexus is full, the loop reads nothing from clients. It never waits in sending to
+        // the nexus, because the other end may be waiting in sending too.
         const bool nexusIsFull = mux.nexusIsFull();
         for (const auto& action : actionList) {
             if (nexusIsFull && action->feedsNexus())
@@ -54,7 +54,8 @@ void ConnectionList::listen(const Multiplexor& mux)
         if (ready <= 0)
             return;
 
-        // Actions added in this loop are at the end, and their descriptors are in neither set.
+        // Actions that this loop adds are at the end. It skips them, because their descriptors are in
+        // none of the sets.
         for (auto next = actionList.begin(); next != actionList.end() && ready > 0;) {
             SelectAction* action = (next++)->get();
             const int fd = action->getFD();
@@ -95,8 +96,8 @@ int readNetInt(int fd, std::int32_t& value)
     return 0;
 }
 
-// Acknowledges received data at once: the other end may wait for that before it sends the rest, and
-// the kernel would take 40 ms.
+// Makes the kernel acknowledge received data at once, instead of after 40 ms. The other end may wait
+// for this before it sends the rest.
 static void acknowledge(int fd)
 {
     const int on = 1;
@@ -215,7 +216,7 @@ ClientReader::ClientReader(ConnectionList* list, std::unique_ptr<Socket> client,
 
 int ClientReader::readAction()
 {
-    // Another client may have filled the nexus in the same pass.
+    // Another client may have filled the nexus since the loop checked it.
     if (mux->nexusIsFull())
         return NO_ACTION;
     acknowledge(getFD());

@@ -1,4 +1,5 @@
-// The proxy's only loop, and its actions for each kind of descriptor.
+// The main loop of the proxy, and its actions for each kind of descriptor. The nexus is the connection
+// to the remote daemon.
 
 #pragma once
 
@@ -25,7 +26,8 @@ public:
     explicit SelectAction(ConnectionList* list) : containingList(list) {}
     virtual ~SelectAction() = default;
     virtual int readAction() = 0;
-    virtual int writeAction() { return NO_ACTION; } // called while there is something unsent
+    // Called when hasUnsent returns true and the descriptor accepts data.
+    virtual int writeAction() { return NO_ACTION; }
     // Called for an exceptional condition, and after readAction returns anything but NO_ACTION.
     virtual int errorAction() = 0;
     virtual int getFD() const = 0;
@@ -48,7 +50,7 @@ public:
     void add(std::unique_ptr<SelectAction> action);
     std::unique_ptr<SelectAction> remove(SelectAction* action);
     void listen(const Multiplexor& mux);
-    // Ends all actions except clients with unsent data. Returns whether there are any.
+    // Ends all actions except clients with unsent data. Returns whether there are such clients.
     bool keepClientsWithUnsentData();
 
 private:
@@ -65,8 +67,8 @@ int readNetInt(int fd, std::int32_t& value);
 // Takes the first connection of the remote daemon as the nexus and closes all others.
 class NexusConnector : public SelectAction {
 public:
-    // If remoteHost is given, only that host may become the nexus. If it is this machine, as for a
-    // tunnel, the connection may come from any of its addresses.
+    // If remoteHost is given, only that host may connect. If that host is this machine, as with a
+    // tunnel, the connection may come from any address of this machine.
     NexusConnector(ConnectionList* list, std::unique_ptr<ServerSocket> listener, Multiplexor* mux,
                    std::optional<in_addr> remoteHost);
     int readAction() override;

@@ -17,7 +17,7 @@ inline void logLine(const std::string& line)
     logText(line + "\n");
 }
 
-// Redirects standard error to the file, unless that can't be opened.
+// Redirects standard error to the file. Returns false if the file can't be opened.
 inline bool openLog(const std::string& path, mode_t mode)
 {
     Descriptor file(open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, mode));

@@ -10,7 +10,7 @@
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
-// The loop then reads the end of the connection, and removes the client or nexus.
+// Ends a connection. The main loop then reads this end, and removes the client or nexus.
 static void disconnect(Socket* peer)
 {
     shutdown(peer->getFD(), SHUT_RDWR);
@@ -18,10 +18,10 @@ static void disconnect(Socket* peer)
 
 int Multiplexor::getAvailableChannel()
 {
-    // Answers to the previous client may still arrive, even if none has arrived yet.
+    // A channel is free only after this time, because answers to its last client may still arrive.
     constexpr std::chrono::milliseconds delay(250);
     const clock::time_point now = clock::now();
-    // On a slow or broken connection, that client's requests may not have arrived either.
+    // The time starts when the other end of the nexus has received all requests of that client.
     const std::uint64_t arrived = arrivedAtNexus();
     for (released& one : recycleBin)
         if (one.sentBefore > arrived)

@@ -44,14 +44,14 @@ public:
     // Waits until all clients have received their data.
     void finish();
 
-    // If more of the same frame follows, the client need not get the data at once.
+    // `more`: the rest of the frame follows, so the client need not get this part at once.
     void deliverNexusInput(int channel, const char* data, int length, bool more = false);
     void deliverClientInput(Socket* client, const char* data, int length);
 
 private:
-    // Called when an answer arrives for a channel that has no client: more may follow.
+    // Keeps a free channel free for longer, because an answer to its last client has just arrived.
     void delayReuse(int channel);
-    // How many bytes the other end of the nexus is known to have received.
+    // How many bytes the other end of the nexus has acknowledged.
     std::uint64_t arrivedAtNexus() const;
 
     using ChannelToSocketMap = std::map<int, Socket*>;

@@ -7,7 +7,7 @@
 struct ProxyArgs {
     bool debug_flag = false;
     bool bg_flag = true;
-    bool mux_flag = true; // only shown: the proxy always multiplexes
+    bool mux_flag = true; // only printed: the proxy always multiplexes
 
     void parseArgs(int argc, char** argv);
 };

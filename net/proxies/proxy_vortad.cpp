@@ -100,7 +100,7 @@ int main(int argc, char** argv)
     list->add(std::move(clientConnector));
     debugLine("added both to listenList, about to listen");
 
-    // Other connections than the remote client's are refused.
+    // readAction refuses connections from other hosts: then wait for the next one.
     while (!mux.hasNexus()) {
         if (nexus.readAction() != NO_ACTION) {
             logLine("proxy_vortad: failed to obtain jvortad connection");
@@ -123,6 +123,6 @@ int main(int argc, char** argv)
     if (successor != 0)
         logLine("------------ proxy_vortad shutdown --------------");
     if (successor > 0)
-        _exit(0); // destroying the list would end their connections
+        _exit(0); // destroying the list would end the connections that the child uses
     return 0;
 }

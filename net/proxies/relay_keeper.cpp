@@ -152,7 +152,7 @@ private:
 KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
     : listener(std::move(local))
 {
-    // Only for root: any process that can connect can start proxies, and can block all other runs.
+    // Only root may use the socket: any process that can connect can start proxies and block all runs.
     const mode_t mask = umask(0177);
     if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) < 0)
         std::perror("bind to relay_keeper server socket failed!");
@@ -178,7 +178,7 @@ KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
         execlp(proxyProgram, proxyProgram, proxyArgument().c_str(), nullptr);
         _exit(0);
     }
-    // The pipe now ends when the proxy closes it.
+    // Then only the proxy has the pipe open, so the pipe ends when the proxy closes it.
     releaseStandardStreams();
     waitpid(proxy, nullptr, 0);
 
@@ -252,7 +252,7 @@ const ProxyRecord* KeeperServer::findProxy(const std::string& address) const
     return found == proxyList.end() ? nullptr : &*found;
 }
 
-// A waiting process that was killed reports nothing, and its proxy may have ended.
+// Whether the waiting process still exists. If it was killed, nobody reports the end of the proxy.
 static bool isWatched(const ProxyRecord& record)
 {
     return waitpid(record.pid, nullptr, WNOHANG) <= 0 && kill(record.pid, 0) == 0;
@@ -296,7 +296,7 @@ void KeeperServer::serve()
         logLine("relay_keeper: server error " + std::to_string(errno) + what);
     };
     while (true) {
-        // Waiting processes end right after they notify the master; collect the earlier ones.
+        // Waiting processes end right after they notify the master. Remove those that have ended.
         while (waitpid(-1, nullptr, WNOHANG) > 0) {
         }
         Descriptor client(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));

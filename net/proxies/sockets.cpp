@@ -121,8 +121,8 @@ static void Exit(int)
     _exit(1);
 }
 
-// Detects a vanished peer within 90 seconds, unless data is unsent. A peer that does not read
-// blocks the others for at most 10 seconds.
+// Makes the kernel detect a vanished peer within 90 seconds, unless data is unsent. A peer that does
+// not read can block the proxy for at most 10 seconds.
 static void setTimeLimits(int connection)
 {
     const int on = 1, idleSeconds = 60, probeSeconds = 10, probes = 3;
@@ -156,7 +156,7 @@ std::unique_ptr<Socket> TCPServerSocket::accept()
     Descriptor connection(
         accept4(getFD(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_CLOEXEC));
     const int error = errno;
-    // The deadline is only for this call, even if it has failed.
+    // The time limit is only for accept4, also if that has failed.
     std::signal(SIGALRM, SIG_IGN);
 
     if (!connection) {
@@ -172,11 +172,12 @@ std::unique_ptr<Socket> TCPServerSocket::accept()
         throw RefusedPeerException();
     setTimeLimits(connection.get());
     auto accepted = std::make_unique<TCPSocket>(std::move(connection), peer);
-    accepted->setTcpNoDelay(true); // each side waits for what the other one sends
+    accepted->setTcpNoDelay(true); // otherwise the kernel would delay small messages
     return accepted;
 }
 
-// A connection that stays in the queue would be reported as ready forever.
+// Accepts and closes a connection although no descriptor is left. If it stayed in the queue, select
+// would report it forever.
 void TCPServerSocket::refuseNextConnection()
 {
     spare.reset();

@@ -34,7 +34,7 @@ protected:
     Descriptor socketFd;
 };
 
-// A copy of the resolver's data for a host, which the next lookup overwrites.
+// The resolver's data for a host, copied because the next lookup overwrites the original.
 struct HostInfo {
     std::string name;
     std::vector<std::string> addresses; // the bytes of each address

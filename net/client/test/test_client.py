@@ -73,7 +73,7 @@ class Client(unittest.TestCase):
                          (1, b"client: ERROR: standard output: Bad file descriptor\n"))
 
     def test_invalid_ports_mean_3128(self):
-        # Each run has its own address, where the port is free.
+        # Each run of this test has its own loopback address, so port 3128 is free there.
         pid = os.getpid()
         host = "127.%d.%d.%d" % (pid >> 14, pid >> 7 & 127, (pid & 127) + 1)
         for port in "0", "-5", "word":
@@ -111,7 +111,7 @@ class Client(unittest.TestCase):
                     result = run("client", *arguments)
                     self.assertEqual((result.returncode, result.stderr.decode()),
                                      (1, "client: ERROR: " + message + "\n"))
-            # Some machines can't look up their own name, so only the default host is tested here.
+            # The rest of this message is different on machines that can't look up localhost.
             self.assertIn(b"connect to localhost:" + port.encode(),
                           run("client", "-p", port, URL).stderr)
 

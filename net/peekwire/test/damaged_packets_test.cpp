@@ -27,7 +27,7 @@ byte_string big16(int value)
     return {static_cast<char>(value >> 8), static_cast<char>(value)};
 }
 
-// Mostly small numbers, because they lead further into a protocol.
+// Returns mostly small numbers, because large ones are often refused early.
 byte_string payload()
 {
     byte_string bytes(below(300), '\0');
@@ -50,7 +50,7 @@ byte_string ip(int protocol, const byte_string& data)
     return header + data;
 }
 
-// Carriers: a frame around the data of one protocol.
+// Each of these returns a frame that carries `data` for one protocol.
 
 byte_string ethernet(int type, const byte_string& data)
 {

@@ -15,7 +15,7 @@ class Applications(unittest.TestCase):
     maxDiff = None
 
     def check(self, source_port, destination_port, cases, *options):
-        """Each case: the datagram's data, and the text after its ends."""
+        """Each case has the datagram's data, and the text after source and destination."""
         frames = [udp_frame(source_port, destination_port, data) for data, _ in cases]
         ends = f"{HOST}.{source_port} > {PEER}.{destination_port}:"
         lines = [without_ip_details(line) for line in decode(frames, "-n", *options).splitlines()]
@@ -25,11 +25,11 @@ class Applications(unittest.TestCase):
         def message(flags, counts, body=b"", number=9):
             return struct.pack(">HH4H", number, flags, *counts) + body
 
-        question = b"\3www\2\x1b\xff\0\0\1\0\1"  # with an escape in a label
+        question = b"\3www\2\x1b\xff\0\0\1\0\1"  # with an escape character in a label
         answer = b"\xc0\x0c\0\1\0\1\0\0\0\0\0\4" + inet("1.2.3.4")
         alias = b"\xc0\x0c\0\5\0\1\0\0\0\0\0\6\3ftp\xc0\x10"
         exchange = b"\xc0\x0c\0\x0f\0\1\0\0\0\0\0\4\0\5\xc0\x0c"
-        loop = b"\xc0\x0c\0\2\0\1\0\0\0\0\0\2\xc0\x28"  # its name is at 0x28
+        loop = b"\xc0\x0c\0\2\0\1\0\0\0\0\0\2\xc0\x28"  # the last two bytes are a pointer to themselves
         self.check(5000, 53, [
             (message(0x0100, (1, 0, 0, 0), question), " 9+ A? www.^[M-^?. (24)"),
             (message(0, (1, 0, 0, 0), b"\0\0\2\0\3"), " 9 NS(Class 3)? . (17)"),
@@ -154,7 +154,7 @@ class Applications(unittest.TestCase):
 class Calls(unittest.TestCase):
     """NFS: replies are decoded with the requests before them."""
     maxDiff = None
-    HANDLE = bytes.fromhex("0000051e" "00000001" "00000002" "00000003") + bytes(16)  # 5,30 and file 3
+    HANDLE = bytes.fromhex("0000051e" "00000001" "00000002" "00000003") + bytes(16)  # device 5,30 and file 3
     NAME = b"\0\0\0\3a\nb\0"
 
     def call(self, procedure, arguments, number=0xabc, version=2):
@@ -369,7 +369,7 @@ class Routing(unittest.TestCase):
             (self.ospf(1, self.HELLO + inet("8.8.8.8"), authentication=1, secret=b"password"),
              " OSPFv2-hello 48: backbone auth 'password' E/MC mask 255.255.255.0 int 10 pri 1 dead 40"
              " dr 3.3.3.3 nbrs 8.8.8.8"),
-            (self.ospf(1, self.HELLO + bytes(16), authentication=2, length=44),  # no neighbour
+            (self.ospf(1, self.HELLO + bytes(16), authentication=2, length=44),  # a digest, not neighbours
              " OSPFv2-hello 60: backbone ??authtype-2?? E/MC mask 255.255.255.0 int 10 pri 1 dead 40"
              " dr 3.3.3.3 nbrs"),
             (self.ospf(3, struct.pack(">I", 5) + inet("1.1.1.1") + inet("2.2.2.2")),

@@ -21,7 +21,7 @@ class Ipx(Families):
                            1, b"\2\0\0\0\0\1", source) + data
 
     def check_sockets(self, cases, *options, **fields):
-        """Each case: source and destination socket, data, and the text after the ends."""
+        """Each case has source and destination socket, data, and the text after the addresses."""
         self.check([ethernet(0x8137, self.packet(*case[:3])) for case in cases],
                    [self.ENDS.format(*case[:2]) + case[3] for case in cases], *options, **fields)
 
@@ -56,7 +56,7 @@ class Ipx(Families):
             (9, 0x452, b"\0\2" + server(4) * 9, "ipx-sap-resp" + f" 4{address}" * 8),
             (9, 0x452, b"\0\4" + server(4)[:-1], "ipx-sap-nearest-resp [|ipx]"),
             (9, 0x452, b"\0\x0a", "ipx-sap-?a"), (9, 0x452, b"", " truncated-sap 0")])
-        # peekwire-plain knows only the first 52 types.
+        # peekwire-plain has names for only the first 52 types.
         answer = b"\0\2" + server(4) + server(0x8002) + server(0x0f) + server(0xeeee)
         for program, late_type in [("peekwire", "Novell TI-RPC"),
                                    ("peekwire-plain", "unknown server type 0xf")]:
@@ -150,7 +150,7 @@ class AppleTalk(Families):
 
 
 class Decnet(Families):
-    HERE, THERE = 1 << 10 | 5, 2 << 10 | 6  # 1.5 and 2.6
+    HERE, THERE = 1 << 10 | 5, 2 << 10 | 6  # the addresses 1.5 and 2.6
 
     def check_packets(self, cases, *options):
         self.check([ethernet(0x6003, struct.pack("<H", len(data)) + data) for data, _ in cases],

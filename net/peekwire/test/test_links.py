@@ -60,7 +60,7 @@ class Links(unittest.TestCase):
         ], "-e")
 
     def test_fddi(self):
-        header = bytes.fromhex("40000000004080000000" "0080")  # 2:0:0:0:0:2 and 1:0:0:0:0:1
+        header = bytes.fromhex("40000000004080000000" "0080")  # 2:0:0:0:0:2 and 1:0:0:0:0:1, with reversed bits
         snap = b"\xaa\xaa\x03\0\0\0\x08\0"
         self.check([
             (b"\x54" + header + snap + PACKET, f"async4 1:0:0:0:0:1 {DESTINATION_TEXT} 52: {LINE}"),

@@ -43,8 +43,7 @@ class LiveCapture(unittest.TestCase):
                 link.send(udp_frame(5000, 6000, b"abc"))
 
     def test_devices(self):
-        """Without a name, it takes the first device that it can print. A device needs no
-        address."""
+        """Without -i, the program takes the first device whose packets it can print. Devices need no address."""
         for address, options in ("127.0.0.1", []), ("0.0.0.0", ["-i", "lo"]):
             namespaces.set_address("lo", address)
             output, errors = self.capture("-c", "1", *options).communicate(timeout=PATIENCE)
@@ -72,9 +71,9 @@ class LiveCapture(unittest.TestCase):
         self.assertIn(b"received by filter", process.stderr.read())
 
     @unittest.skipUnless(os.access("/dev/net/tun", os.R_OK | os.W_OK), "needs the right to make network devices")
-    def test_packets_before_the_end_of_a_device(self):
+    def test_packets_before_a_device_disappears(self):
         with tempfile.NamedTemporaryFile() as file:
-            with open("/dev/net/tun", "r+b", buffering=0) as device:  # removed when closed
+            with open("/dev/net/tun", "r+b", buffering=0) as device:  # closing it removes it
                 set_kind, ethernet_without_header = 0x400454ca, 0x1002
                 fcntl.ioctl(device, set_kind, struct.pack("16sH14x", b"short0", ethernet_without_header))
                 namespaces.set_up("short0")

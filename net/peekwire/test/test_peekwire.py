@@ -115,14 +115,14 @@ class SavedFiles(FolderTest):
 
 class Names(unittest.TestCase):
     def test_names_from_the_system_s_databases(self):
-        http, snmp = socket.getservbyport(80, "tcp"), socket.getservbyport(514, "udp")
+        http, syslog = socket.getservbyport(80, "tcp"), socket.getservbyport(514, "udp")
         local = socket.gethostbyaddr("127.0.0.1")[0]
         frames = [ip_frame(6, tcp(80, 60000, 1, 0, 2), "127.0.0.1", "0.0.0.0"),
                   ip_frame(17, udp(514, 60000, b""), "127.0.0.1", "255.255.255.255"),
                   ethernet(0x9000, b"", destination=b"\xff" * 6)]
         self.assertEqual(decode(frames).splitlines(), [
             f"{local}.{http} > 0.0.0.0.60000: S 1:1(0) win 512",
-            f"{local}.{snmp} > 255.255.255.255.60000: udp 0",
+            f"{local}.{syslog} > 255.255.255.255.60000: udp 0",
             "2:0:0:0:0:1 Broadcast loopback 14: "])
         self.assertEqual(decode(frames, "-n").splitlines(), [
             "127.0.0.1.80 > 0.0.0.0.60000: S 1:1(0) win 512",

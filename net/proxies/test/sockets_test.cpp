@@ -67,7 +67,8 @@ TEST(Sockets, SlowClientsBlockOnlyWhileTooMuchIsUnsent)
     std::unique_ptr<Socket> accepted = listener.accept();
     Multiplexor mux;
     mux.addClient(accepted.get());
-    const std::vector<char> kept(Multiplexor::mostUnsent), more(12 << 20); // kernel buffers less
+    const std::vector<char> kept(Multiplexor::mostUnsent),
+        more(12 << 20); // the kernel buffers less
     mux.deliverNexusInput(1, kept.data(), kept.size());
     auto reader = std::async(std::launch::async, [&] {
         std::vector<char> taken(more.size());

@@ -37,7 +37,7 @@ def frame(channel, data):
 
 
 def is_probed(port):
-    """Whether the kernel has a keep-alive timer, one of kind 2, for a connection to this port."""
+    """Whether the kernel has a keep-alive timer (kind 2) for a connection to this port."""
     with open("/proc/net/tcp") as table:
         return re.search(rf": \w+:{port:04X} \S+ 01 \S+ 02:", table.read())
 
@@ -167,7 +167,7 @@ class ProxyVortad(unittest.TestCase):
             busy, other = [self.join(proxy, nexus, channel) for channel in (1, 2)]
             nexus.sendall(frame(1, data) + frame(2, b"now"))
             self.assertEqual(receive(other, 3), b"now")
-        # A slow client does not keep the remote client from getting a new proxy.
+        # The proxy ends although a client is slow, so that the remote client can get a new one.
         self.assertEqual(proxy.process.wait(5), 0)
         self.assertEqual(other.recv(1), b"")
         self.assertEqual(receive(busy, len(data)), data)

@@ -40,7 +40,7 @@ class RelayKeeper(unittest.TestCase):
         isolated.fresh_directories()
 
     def launch(self, address, *options):
-        """Run the launcher, and return (new, nexus port, client port)."""
+        """Run relay_keeper, and return (new, nexus port, client port)."""
         result = run("relay_keeper", *options, env={"REMOTE_ADDR": address})
         self.assertEqual(result.returncode, 0)
         line = re.fullmatch(rb"newProxy=(yes|no) proxyPort=(\d+) vortaPort=(\d+)\n", result.stdout)
@@ -51,11 +51,11 @@ class RelayKeeper(unittest.TestCase):
         self.addCleanup(os.umask, os.umask(0))
         first = self.launch("192.0.2.1")
         self.assertTrue(first[0])
-        # Any process that can open these files can block all launchers.
+        # Any process that can open these files can block all runs of relay_keeper.
         for name in STATE + "/relay_keeper_lock", MASTER:
             self.assertEqual(os.stat(name).st_mode & 0o777, 0o600)
         self.assertEqual(self.launch("192.0.2.1"), (False, *first[1:]))
-        # The master starts this proxy, not the launcher.
+        # The first run is the master now. It starts this proxy, not the new run.
         second = self.launch(REMOTE)
         self.assertTrue(second[0])
         self.assertNotEqual(second[1:], first[1:])
@@ -79,7 +79,7 @@ class RelayKeeper(unittest.TestCase):
         self.assertTrue(second[0])
         self.assertEqual(self.launch(REMOTE), (False, *second[1:]))
 
-    def test_launchers_at_the_same_moment(self):
+    def test_runs_at_the_same_moment(self):
         def all_wait():
             with open("/proc/locks") as locks:
                 return locks.read().count("-> FLOCK") == 8
@@ -99,7 +99,7 @@ class RelayKeeper(unittest.TestCase):
             self.assertEqual(ask(request(code, 99999))[:2], (code, status))
         self.assertEqual(ask(request(1))[0], 1)
         self.assertIsNone(ask(b"cut short"))
-        # Without its zero byte the address has 127 characters.
+        # The master keeps 127 characters of an address, because the last byte must be zero.
         code, status, *ports = ask(request(0, 0, b"a" * 128))
         self.assertEqual((code, status), (0, 2))
         self.assertEqual(self.launch("a" * 127), (False, *ports))
@@ -110,19 +110,19 @@ class RelayKeeper(unittest.TestCase):
 
     def test_next_master(self):
         self.launch("192.0.2.1")
-        # The launcher ends without waiting for this line from the new master.
+        # relay_keeper may end before the new master has written this line.
         wait_until(lambda: "assuming" in isolated.read("relay_keeper_log"))
         master = re.search(r"pid (\d+) assuming", isolated.read("relay_keeper_log"))[1]
         os.kill(int(master), signal.SIGKILL)
         os.waitpid(int(master), 0)  # this test is the first process here: orphans are its children
-        # The leftover socket file makes this launcher's own master end soon.
+        # The old socket file still exists. So the new master can't listen, and ends soon.
         self.assertTrue(self.launch("192.0.2.1")[0])
         wait_until(lambda: not os.path.exists(MASTER))
         third = self.launch("192.0.2.1")
         self.assertTrue(third[0])
         self.assertEqual(self.launch("192.0.2.1"), (False, *third[1:]))
 
-    def test_debug_and_mode_reach_the_proxy(self):
+    def test_options_reach_the_proxy(self):
         self.launch("192.0.2.1", "-dn")
         self.assertIn("\tbackground mode is 0\n\tmultiplexed mode is 0\n",
                       isolated.read("relay_keeper_log"))
