@@ -3,7 +3,7 @@
 #include <cmath>
 #include <cstdio>
 
-// Turns a coded number into a sample's numerator; see Quantizer.
+// Converts a coded number to a sample's numerator; see Quantizer.
 static constexpr float requantize(int number, int steps)
 {
     return static_cast<float>(2 * number - (steps - 1));
@@ -56,7 +56,7 @@ constexpr AllocationTable layer1 = {
     4, {p(2), p(3), p(4), p(5), p(6), p(7), p(8), p(9), p(10), p(11), p(12), p(13), p(14), p(15)}};
 
 struct AllocationRange {
-    int end; // the first subband after it
+    int end; // the first subband after this range
     AllocationTable table;
 };
 

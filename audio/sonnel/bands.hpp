@@ -16,14 +16,14 @@ using Outputs = std::array<PolySynth*, 2>;
 class BandDecoder {
 public:
     virtual ~BandDecoder() = default;
-    // Read the parts of a frame, in this order. The first two are in the checksum, if there is one.
+    // Read the parts of a frame, in this order. A checksum, if there is one, covers the first two.
     virtual void take_allocation(Ibitstream& stream, const FrameHeader& header,
                                  CrcRegister* crc) = 0;
     virtual void take_selection(Ibitstream& stream, CrcRegister* crc) = 0;
     virtual void take_scalefactors(Ibitstream& stream) = 0;
     // Reads one group of samples.
     virtual void take_samples(Ibitstream& stream) = 0;
-    // Passes on the samples of the last twelve sample times.
+    // Passes the samples of the last twelve sample times to the filters.
     virtual void emit_samples(const Outputs& outputs) = 0;
 
     // A frame has one or three rows of twelve sample times, each with a scale factor. Each row has
@@ -32,8 +32,8 @@ public:
     static int groups_in_row(const FrameHeader& header) { return row_length / rows(header); }
 };
 
-// How samples are coded: the numbers 0 to steps - 1 mean -1 to 1. They are stored as the numerators
-// of fractions with the denominator steps.
+// How samples are coded: the numbers 0 to steps - 1 mean values between -1 and 1. Each value is stored
+// as the numerator of a fraction with the denominator `steps`.
 struct Quantizer {
     int steps;
     int bits;                 // of a codeword

@@ -1,5 +1,5 @@
-// Every error ends the player with status 1, after one message. It is thrown to main(), so that the
-// audio device still plays what it has received.
+// Every error prints one message and ends the player with status 1. It does so by an exception, so
+// that the audio device still plays what it has received.
 
 #pragma once
 
@@ -19,7 +19,7 @@ template <typename... Values> [[noreturn]] void fail(const char* format, Values.
     throw failure();
 }
 
-// The same for a system call. Adds the system's text for the error.
+// For failed system calls: adds the system's text for the error.
 [[noreturn]] inline void fail_with_error(const char* what)
 {
     std::perror(what);

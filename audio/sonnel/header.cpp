@@ -10,7 +10,7 @@ struct bitrate_entry {
     const char* name;
 };
 
-// By layer and bitrate index. Users know the output "kbis/s": keep it.
+// By layer and bitrate index. Keep the misspelt "kbis/s": programs may compare the output.
 constexpr bitrate_entry bitrates[2][16] = {
     {{0, "free format"},
      {32000, "32 kbis/s"},
@@ -114,7 +114,7 @@ void FrameHeader::find_subbands(int mode_extension)
     low_rate = false;
     if (layer == 2) {
         const int index =
-            mode == single_channel ? bitrate_index : bitrate_index - 4; // of one channel
+            mode == single_channel ? bitrate_index : bitrate_index - 4; // for half the bitrate
         low_rate = index <= 2;
         if (low_rate)
             subbands = frequency() == 32000 ? 12 : 8;

@@ -1,4 +1,4 @@
-// The header of a frame, and the checksum that protects it and the most sensitive bits.
+// The header of a frame, and the checksum of the header and the most important fields after it.
 
 #pragma once
 

@@ -80,7 +80,7 @@ static settings parse_arguments(int argc, char** argv)
             result.filename = argument;
             continue;
         }
-        // Only the first letter counts.
+        // Only the first letter is read: -right means -r.
         const option* found =
             std::find_if(std::begin(options), std::end(options),
                          [&](const option& o) { return o.letter == argument[1]; });

@@ -1,5 +1,5 @@
-// Plays on /dev/dsp with plain system calls, so that wrapper libraries can replace the device. Most
-// machines have no such device: there it plays on ALSA's default device, which also reaches the
+// Plays samples on /dev/dsp, with plain system calls, so that wrapper libraries can replace the device.
+// Most machines don't have this device. They use ALSA's default device, which also reaches the
 // desktop's sound server.
 
 #include "sinks.hpp"

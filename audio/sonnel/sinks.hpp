@@ -7,7 +7,7 @@
 #include <memory>
 #include <utility>
 
-// Collects one frame.
+// Collects the samples of one frame. flush_frame writes or plays them.
 class PcmSink {
 public:
     explicit PcmSink(int channel_count) : channels(channel_count) { rewind(); }

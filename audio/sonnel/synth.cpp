@@ -1,4 +1,4 @@
-// At each sample time, the filter gets 64 values from the 32 inputs x[k]:
+// At each sample time, the filter computes 64 values from the 32 inputs x[k]:
 //     v[i] = sum over k of cos((16 + i)(2k + 1) pi / 64) x[k]
 // The fast transform d (DCT-II) of the inputs contains all of them: v[i] is d[16 + i] for i < 16, 0
 // for i = 16, -d[48 - i] for i up to 48, and -d[i - 48] above.
@@ -14,7 +14,7 @@
 #include <cstring>
 #include <numbers>
 
-// Four neighbouring sample times.
+// The values of four successive sample times.
 using four = float __attribute__((vector_size(16)));
 
 static four load(const float* times)
@@ -131,7 +131,7 @@ void PolySynth::make_pcm(PcmSink& sink)
     written += 32 * row_length;
 }
 
-// Compare the value before the conversion: an integer could overflow.
+// Compares the value before the conversion, because an integer could overflow.
 int PolySynth::clip(float sample)
 {
     const float value = sample * scalefactor;

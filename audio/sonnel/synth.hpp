@@ -20,7 +20,7 @@ public:
             inputs[subband][time] = samples[time] * factor;
     }
 
-    // Subbands that got no values since the last call are silent.
+    // Writes 384 samples to the sink. Subbands without new values since the last call are silent.
     void make_pcm(PcmSink& sink);
 
     std::uint64_t range_violations() const { return violations; }

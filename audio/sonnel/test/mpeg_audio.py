@@ -1,4 +1,4 @@
-"""Makes random valid frames, and computes their samples with the plain sums of the synthesis."""
+"""Makes random valid frames, and computes their samples by the standard's formulas, without a fast transform."""
 
 import math
 import os
@@ -51,7 +51,7 @@ def frame(kind, random, allocations=None, loudest=12):
     size, parts = (1, 1) if kind.layer == 1 else (3, 3)
     left = kind.bytes * 8 - 32 - 16 * kind.protected
     allocation = selection = factors = samples = ""
-    coded = []  # (subband, steps, the scale factors of each channel that shares the samples)
+    coded = []  # (subband, steps, bits of a codeword for three samples, channels, their scale factors)
 
     # All allocation fields are always there; the coded samples must fit into the remaining bits.
     units = [(band, channels) for band in range(len(kind.tables)) for channels in (

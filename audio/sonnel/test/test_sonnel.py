@@ -92,7 +92,7 @@ class Sonnel(unittest.TestCase):
                          "please use the -f option with the value %d\n"
                          "or a greater value up to 32768 and try again.\n"
                          % (count, 32768 / largest))
-        # Far beyond what an integer holds.
+        # This scale makes the values too large for any integer.
         loud = run("sonnel", "-s", "-f", "1e30", "-", input=data).stdout
         self.assertLessEqual(set(array.array("h", loud)), {-32768, 0, 32767})
         self.play(stream(Format(1, STEREO, 14, 0), loudest=20)[0], "-c")
