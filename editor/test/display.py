@@ -1,4 +1,4 @@
-"""An X display for tests of the editor: it types, and does what window managers do."""
+"""An X display for tests of the editor. It can type, and do the work of a window manager."""
 
 import contextlib
 import ctypes
@@ -16,7 +16,7 @@ class ClientMessage(ctypes.Structure):
 
 
 class SelectionEvent(ctypes.Structure):
-    """A request for a selection; answers have the same fields but for the owner."""
+    """A request for a selection. Answers have no owner, so their other fields are one place earlier."""
     _fields_ = [("type", c_int), ("serial", c_ulong), ("send_event", c_int), ("display", c_void_p),
                 ("windows", c_ulong * 2), ("selection", c_ulong), ("target", c_ulong), ("property", c_ulong),
                 ("time", c_ulong), ("room", c_long * 14)]
@@ -55,7 +55,7 @@ CHARACTERS = {" ": "space", "\r": "Return", ".": "period", "(": "parenleft", ")"
 
 
 class Display(VirtualDisplay):
-    """The window under the pointer gets the keys."""
+    """Typed keys go to the window under the pointer."""
 
     def __init__(self, size="1000x800x24"):
         if not hasattr(Display, "XResizeWindow"):
@@ -63,7 +63,7 @@ class Display(VirtualDisplay):
         super().__init__(size)
 
     def pixels(self, window, x, y, width, height):
-        """Rows of what WINDOW shows, as 0xRRGGBB."""
+        """Return the rows of WINDOW's pixels, as 0xRRGGBB."""
         image = self.XGetImage(self.display, window, x, y, width, height, 0xffffffff, 2).contents
         rows = ctypes.string_at(image.data, image.bytes_per_line * height)
         words = memoryview(rows).cast("I")
@@ -87,7 +87,7 @@ class Display(VirtualDisplay):
             self.key(CHARACTERS.get(character, character))
 
     def label_key(self, keycode, *names):
-        """Let the key KEYCODE give the keysym called NAMES[0], and with Shift NAMES[1]."""
+        """Make the key KEYCODE give the keysym NAMES[0], and with Shift NAMES[1]."""
         keysyms = (c_ulong * len(names))(*[self.XStringToKeysym(name.encode()) for name in names])
         self.XChangeKeyboardMapping(self.display, keycode, len(names), keysyms, 1)
         self.sync()
@@ -95,7 +95,7 @@ class Display(VirtualDisplay):
     # ---- The window manager
 
     def top_level(self, window):
-        """The window around WINDOW that the root window holds."""
+        """Return the top-level window that contains WINDOW."""
         root, parent, children, count = c_ulong(), c_ulong(), POINTER(c_ulong)(), c_uint()
         while True:
             self.XQueryTree(self.display, window, byref(root), byref(parent), byref(children), byref(count))
@@ -120,12 +120,12 @@ class Display(VirtualDisplay):
         return (text.value or b"").decode(encoding)
 
     def hide(self, window):
-        """Make an icon of the window, or show another desktop."""
+        """Hide the window, as if the user had made it an icon or switched to another desktop."""
         self.XUnmapWindow(self.display, self.top_level(window))
         self.set_atoms(self.top_level(window), "WM_STATE", "WM_STATE", 3, 0)
 
     def support_activation(self):
-        """Announce that this window manager can show hidden windows, and select the requests for it."""
+        """Announce that this window manager can show hidden windows, and select the requests for this."""
         self.XSelectInput(self.display, self.root, 1 << 19)
         self.set_atoms(self.root, "_NET_SUPPORTED", "ATOM", self.atom("_NET_ACTIVE_WINDOW"))
 
@@ -134,7 +134,7 @@ class Display(VirtualDisplay):
         self.sync()
 
     def ask_to_close(self, window):
-        """What happens when the user closes the window by its frame."""
+        """Send the message that a click on the window's close button causes."""
         window = self.top_level(window)
         atom = [self.XInternAtom(self.display, name, 0) for name in (b"WM_PROTOCOLS", b"WM_DELETE_WINDOW")]
         message = ClientMessage(33, 0, 1, self.display, window, atom[0], 32, (c_long * 5)(atom[1]))
@@ -176,7 +176,7 @@ class Display(VirtualDisplay):
 
 
 class Tunnel:
-    """Forwards connections to a display, and breaks them after LIMIT bytes of answers."""
+    """Forwards connections to a display, and breaks them after `limit' bytes of answers."""
 
     def __init__(self, display):
         self.server = f"/tmp/.X11-unix/X{display.name[1:]}"

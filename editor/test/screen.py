@@ -1,6 +1,6 @@
-"""A terminal for tests: it runs a program and keeps what the program would show on the screen.
+"""A terminal for tests. It runs a program, and keeps the contents of the screen.
 
-It knows what an xterm understands, as far as the editor writes it. Everything else is an error.
+It supports those escape sequences of xterm that the editor uses. All others are errors.
 """
 
 import fcntl
@@ -31,7 +31,7 @@ class Screen:
 
     def clear(self):
         self.cells = [[(" ", frozenset())] * self.columns for _ in range(self.rows)]
-        self.ends = [0] * self.rows  # after what was written and not cleared
+        self.ends = [0] * self.rows  # for each row, the column after the last written cell
 
     def write(self, data):
         """Show DATA."""
@@ -74,7 +74,7 @@ class Screen:
         elif character >= " " and character != "\x7f":
             width = 2 if unicodedata.east_asian_width(character) in "WF" else 1
             if self.column + width > self.columns:
-                self.wrapped += 1  # the editor never relies on it
+                self.wrapped += 1  # tests check that the editor does not cause this
                 self.show("\r")
                 self.show("\n")
             cells = self.cells[self.row]
@@ -141,7 +141,7 @@ class Screen:
 
 
 class Terminal:
-    """A program on a terminal of its own. ERRORS gets the descriptor of its standard error, if wanted."""
+    """A program on its own terminal. Its standard error goes to the descriptor ERRORS, if that is given."""
 
     def __init__(self, command, rows=24, columns=80, environment=None, errors=None):
         self.screen = Screen(rows, columns)
@@ -152,7 +152,7 @@ class Terminal:
                 os.dup2(errors, 2)
             try:
                 os.execve(command[0], command, {**os.environ, "TERM": "xterm", **(environment or {})})
-            finally:  # there is no program
+            finally:  # the program could not be started
                 os._exit(127)
         self.output = b""
         self.status = None
@@ -165,7 +165,7 @@ class Terminal:
         os.write(self.descriptor, keys)
 
     def read(self, seconds):
-        """Show what comes within SECONDS; false when nothing does."""
+        """Show the output that arrives within SECONDS. Return false if there is none."""
         if not select.select([self.descriptor], [], [], seconds)[0]:
             return False
         try:
@@ -177,7 +177,7 @@ class Terminal:
         return data != b""
 
     def wait_for(self, condition, what="such thing"):
-        """Show what comes until CONDITION (of the screen) holds and nothing more comes."""
+        """Show output until CONDITION(screen) is true and no more output arrives."""
         def is_settled():
             holds = condition(self.screen)
             return not self.read(0.02 if holds else 0.1) and holds

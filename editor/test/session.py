@@ -1,4 +1,4 @@
-"""A user at the editor's terminal, for tests: keys are typed, and texts expected on the screen."""
+"""The base of tests that type keys in the editor on a terminal, and expect texts on the screen."""
 
 import os
 import re
@@ -13,8 +13,9 @@ KEYS = re.compile(rf" ?(?<!\S)(?:{KEY})(?!\S)(?:{AFTER_PREFIX})? ?")
 
 
 def keys(text):
-    """Return what the terminal sends for TEXT, such as "C-n M-d last C-e !", "C-x b my notes RET" or "M-: (+ 1 2) RET":
-    names of keys as in the help texts, and what is typed between them. The blanks around keys are not typed."""
+    """Return what the terminal sends for TEXT, such as "C-n M-d last C-e !", "C-x b my notes RET" or "M-: (+ 1 2) RET".
+    TEXT contains names of keys, as in the help texts, and other characters, which are typed as they are. Blanks next to
+    names of keys are not typed."""
     def sent(key):
         if key.startswith("M-"):
             return "\x1b" + sent(key[2:])
@@ -32,13 +33,13 @@ class SessionTest(FolderTest):
         self.terminal = Terminal([program("tessel-tty"), *arguments], rows=rows,
                                  environment=self.environment)
         self.addCleanup(self.terminal.close)
-        self.expect("--")  # until the modeline is there, the terminal itself shows what is typed
+        self.expect("--")  # before the modeline appears, the terminal itself would show typed keys
 
     def expect(self, *texts):
         self.terminal.expect(*texts)
 
     def type(self, text, *texts):
-        """Type TEXT, as `keys' has it or in bytes, and wait for TEXTS."""
+        """Type TEXT, a string for `keys' or bytes, and wait until the screen shows TEXTS."""
         self.terminal.type(keys(text) if isinstance(text, str) else text)
         self.expect(*texts)
 
@@ -47,8 +48,8 @@ class SessionTest(FolderTest):
             return file.read()
 
     def wait_for_end(self):
-        """Return the status that the editor ends with."""
-        self.terminal.screen.show = lambda character: None  # a backtrace may hold any
+        """Wait until the editor ends, and return its status."""
+        self.terminal.screen.show = lambda character: None  # a backtrace may contain unknown characters
         while self.terminal.read(PATIENCE):
             pass
         self.terminal.status = True

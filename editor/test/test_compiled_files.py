@@ -1,4 +1,4 @@
-"""Compiled files and the documentation that is read from files by position."""
+"""Compiled files, and documentation that the editor reads from files only when it is needed."""
 
 import os
 import subprocess
@@ -31,7 +31,7 @@ SOURCE = r'''
 (defmacro set-private (value) (list 'setq private value))
 (defmacro private () private)
 (set-private 8)
-(defun tell-private () (private))
+(defun get-private () (private))
 (if t (defun inside () 2))
 (eval-when-compile (setq known 7))
 (setq from-compiler (eval-when-compile known))
@@ -42,7 +42,7 @@ REPORT = r'''
 (prin1 (list option (user-variable-p 'option) tenth exact (count-up 3 '(a b (c))) (car (symbol-function 'double))
              (documentation 'count-up) (documentation-property 'option 'variable-documentation)
              (documentation-property 'tenth 'variable-documentation) (documentation 'double)
-             (and (commandp 'also-count-up) t) shared (in-progn) (exchange) (tell-private) (funcall 'also-count-up 1)
+             (and (commandp 'also-count-up) t) shared (in-progn) (exchange) (get-private) (funcall 'also-count-up 1)
              (and (memq 'inside (assoc file load-history)) t)))
 '''
 
@@ -58,7 +58,7 @@ class CompiledFiles(FolderTest):
         return run("tquill", "-batch", "-l", driver, *paths)
 
     def value(self, text):
-        """What TEXT prints with the base of the library loaded."""
+        """Load the first files of the library, and return what the Lisp program TEXT prints."""
         path = self.write("run.el", f"""(setq purify-flag nil load-path '("{LIBRARY}"))
 (mapcar '(lambda (file) (load file nil t)) '("messages" "control" "lists" "backquote"))\n""" + text)
         result = run("tquill", "-batch", "-l", path, cwd=self.folder)
@@ -70,12 +70,12 @@ class CompiledFiles(FolderTest):
         self.assertEqual(self.compile(path).returncode, 0)
         values = [self.value(f"""(setq known 7 file "{path}{suffix}") (load file nil t t)""" + more + REPORT)
                   for suffix, more in (("", ""), ("c", ""),
-                                       # all texts are loaded: the file may go
+                                       # All texts are loaded at once, so the file can be deleted.
                                        ("c", "(setq load-force-doc-strings t) (load file nil t t) (delete-file file)"))]
         self.assertEqual(values, [values[0]] * 3)
         self.assertIn(b"Documentation of count-up.", values[0])
 
-    def test_code_that_stays_in_the_file(self):
+    def test_code_that_is_read_when_it_is_called(self):
         path = self.write("source.el", SOURCE)
         self.assertEqual(self.compile(path, before="(setq byte-compile-lazily t)").returncode, 0)
         self.assertEqual(self.value(f"""(load "{path}c" nil t t)
@@ -83,7 +83,7 @@ class CompiledFiles(FolderTest):
                          (count-up 1 '(a)) (consp (compiled-function-instructions (symbol-function 'count-up)))
                          (documentation 'count-up)))"""), b'(t 3 nil "Documentation of count-up.")\n')
 
-    def test_texts_of_a_file_that_has_changed_since(self):
+    def test_documentation_in_a_file_that_has_changed_since_it_was_loaded(self):
         paths = [self.write(name, f'(defun f () "{name}" 1)') for name in ("first.el", "second.el")]
         self.assertEqual(self.compile(*paths).returncode, 0)
         self.assertEqual(self.value(f"""(load "{paths[0]}c" nil t t)
@@ -99,7 +99,7 @@ class CompiledFiles(FolderTest):
         self.assertEqual(self.compile(path).returncode, 0)
         self.assertEqual(self.value(f"""(load "{path}c" nil t t) (prin1 (add-two 1))"""), b"3\n")
 
-    def test_mistakes_are_told_and_nothing_is_lost(self):
+    def test_mistakes_are_reported_and_the_old_compiled_file_stays(self):
         for text, message in [
                 ("\n\n(defun f (x)\n  (if x))\n(setq a)", b"in (defun f ...): too few arguments for `if'\n"),
                 ("1\n(defmacro m () (car 5))\n(m)", b"3: in (m ...): Wrong type argument: listp, 5\n"),

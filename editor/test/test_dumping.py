@@ -1,4 +1,4 @@
-"""The program that a loaded editor writes: tessel-tty, and small ones made here."""
+"""Programs that the editor writes after it has loaded its library: tessel-tty, and those that the tests make."""
 
 import os
 import re
@@ -34,7 +34,7 @@ def file_without_bss():
 
 class Dumping(FolderTest):
     def dump(self, source="nil", **options):
-        """Lets the undumped editor write "program", as the build does, from the file SOURCE."""
+        """Make the undumped editor write "program", as in the build. The Lisp form SOURCE gives the file to copy from."""
         target = self.path("program")
         text = f"""(setq purify-flag nil)
             (define-function 'dump (symbol-function 'dump-quill))
@@ -46,7 +46,7 @@ class Dumping(FolderTest):
                                 capture_output=True, timeout=PATIENCE, check=False, **options)
         return target, result
 
-    def test_the_editor_moves(self):
+    def test_a_stripped_copy_of_the_editor_works(self):
         copy = shutil.copy(program("tessel-tty"), self.path("copy"))
         subprocess.run(["strip", copy], check=True)
         form = "(princ (list (condition-case e (car 1) (error (car e))) (car process-environment) (invocation-name)))"
@@ -54,7 +54,7 @@ class Dumping(FolderTest):
                                 capture_output=True, cwd="/", timeout=PATIENCE, check=True)
         self.assertEqual(result.stdout, b"(wrong-type-argument HERE=now copy)\n")
 
-    def test_collections_over_the_dumped_heap(self):
+    def test_garbage_collections_keep_dumped_objects(self):
         result = run("tessel-tty", "-batch", "-eval", """
             (let ((kept (copy-sequence command-line-options)) (i 0))
               (while (< i 20)
@@ -72,7 +72,7 @@ class Dumping(FolderTest):
         self.assertEqual(os.listdir(self.folder), [])
 
     def test_a_collection_closes_no_file_of_this_run(self):
-        # The program was written while it read a file, whose descriptor is somebody else's here.
+        # The program was dumped while it read a file. In a new run, that descriptor can belong to another file.
         before = "exec " + " ".join(f"{n}</dev/null" for n in range(3, 10)) + '; exec "$0" "$@"'
         form = """(progn (garbage-collect)
                          (dolist (n '(3 4 5 6 7 8 9))
@@ -89,7 +89,7 @@ class Dumping(FolderTest):
             self.assertIn(f"Can't find {section} in {other}".encode(), result.stderr)
             self.assertFalse(os.path.exists(target))
 
-    def test_what_does_not_fit_is_counted_once(self):
+    def test_objects_that_do_not_fit_into_purespace_are_counted_once(self):
         path = self.write("big.el", '(purecopy (make-vector 100000 0)) (dump-quill "program" "none")')
         result = run("tquill-tty", "-batch", "-l", path, cwd=self.folder)
         used, size = map(int, re.search(rb"Purespace usage: (\d+) of (\d+)", result.stderr).groups())
@@ -101,5 +101,5 @@ class Dumping(FolderTest):
         self.assertEqual(os.stat(target).st_mode & 0o777, 0o750)
 
     def test_nothing_is_initialised_twice(self):
-        # A second entry would be a constructor that wipes what the dump has brought.
+        # A second entry would be a constructor that overwrites dumped data.
         self.assertEqual(sections(program("tquill"))[".init_array"][1], 8)

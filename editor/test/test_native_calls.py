@@ -1,4 +1,4 @@
-"""What native code calls by name in the Lisp library must be there, and so must all that is documented."""
+"""All Lisp functions that native code calls by name must exist, and so must all documented functions and variables."""
 
 import glob
 import os
@@ -10,7 +10,7 @@ from collection import BIN, run
 SOURCES = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..")
 CALL = re.compile(r"\b(?:call_lisp\w*|follow_function_indirection|fboundp)\((?:\w+, *)?symbols\.(\w+)")
 SYMBOL = re.compile(r'(\w+)\s*\{"([^"]+)"\}')
-# A package may bring this one along; then it is called.
+# Called only if a package defines it.
 OPTIONAL = {"ad-activate"}
 
 
@@ -27,17 +27,17 @@ class NativeCalls(unittest.TestCase):
                 text = re.sub(r"\(\s+", "(", file.read())
             symbols = dict(SYMBOL.findall(text))
             names |= {symbols[name] for name in CALL.findall(text) if name in symbols}
-        self.assertGreater(len(names), 60, "the sources call functions otherwise now")
+        self.assertGreater(len(names), 60, "CALL does not match the calls in the sources")
         self.check_all(names - OPTIONAL)
 
     def test_all_that_is_documented_exists(self):
-        # The primitives and variables of a file that start_up_tables.hpp leaves out are missing without a word.
+        # If start_up_tables.hpp does not list a file, its primitives and variables are missing, but no error tells so.
         with open(os.path.join(BIN, "..", "share", "tessel", "DOC"), encoding="latin-1") as file:
             text = file.read()
         functions, variables = (re.findall(f"\x1f{letter}(.*)", text) for letter in "FV")
         self.assertTrue("car" in functions and "features" in variables)
         self.check_all(functions)
-        self.check_all(variables, "(or (boundp name) (built-in-variable-type name))")  # some begin without a value
+        self.check_all(variables, "(or (boundp name) (built-in-variable-type name))")  # some have no value at first
 
 
 if __name__ == "__main__":

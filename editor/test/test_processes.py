@@ -150,7 +150,7 @@ class OnTerminal(FolderTest):
         # The second interrupt shows the question, unless it arrives before the first one was handled.
         self.terminal.wait_for(
             lambda screen: "Auto-save? (y or n)" in screen.text() or self.terminal.type(keys("C-g")))
-        # The editor stops itself here. Without a shell, it goes on at once.
+        # Here the editor suspends itself. Without a shell, it continues at once.
         self.type(b"n\n", "Abort (and dump core)? (y or n)")
         self.type(b"n\n", "Continuing...")
 
@@ -191,7 +191,7 @@ class Batch(FolderTest):
                               "while [ ! -e enough ]; do sleep 0.1; done; echo > done")
         for hang_up, number, status, outcome in (signal.SIG_DFL, signal.SIGINT, -signal.SIGINT, "ended"), \
                                                 (signal.SIG_IGN, signal.SIGTERM, -signal.SIGTERM, "ended"), \
-                                                (signal.SIG_IGN, signal.SIGHUP, 0, "done"):  # ignored as by nohup
+                                                (signal.SIG_IGN, signal.SIGHUP, 0, "done"):  # ignored, as under nohup
             def set_handlers():
                 signal.signal(signal.SIGHUP, hang_up)
                 signal.signal(signal.SIGINT, signal.SIG_DFL)

@@ -97,7 +97,7 @@ class Recovery(SessionTest):
     def test_the_text_is_auto_saved_again_if_its_auto_save_file_or_directory_was_removed(self):
         self.start(self.text)
         self.type("x" * 300, "--C301")
-        self.type("SPC", "--C302")  # after so many keys, the text is auto-saved
+        self.type("SPC", "--C302")  # after 300 keys, the text is auto-saved
         os.unlink(self.path("work/#text#"))
         self.hang_up()
         self.assertEqual(self.content(self.path("work/#text#")), "x" * 300 + " old\n")
@@ -115,7 +115,7 @@ class Recovery(SessionTest):
     def test_auto_saving_waits_for_the_rest_of_a_letter(self):
         self.start(self.text)
         self.type("x" * 300, "--C301")
-        self.type("λ!", "λ!old")  # after so many keys, the text is auto-saved before the next one
+        self.type("λ!", "λ!old")  # the auto-save after 300 keys must not split the bytes of λ
         self.assertEqual(self.content(self.path("work/#text#")), "x" * 300 + "λold\n")
 
     def test_a_changed_text_is_auto_saved_when_the_user_pauses(self):
@@ -152,7 +152,7 @@ class Recovery(SessionTest):
             self.type(begin + " Call SPC Anna", "Call Anna")
             self.type(close, "kill anyway?")
             self.type("no RET", "Call Anna")
-        # Programs can kill the buffers that they have made.
+        # Programs can kill the buffers that they have made without a question.
         self.type('M-: (save-excursion (set-buffer (get-buffer-create "new")) (insert-char ?x 300) (kill-buffer nil)) RET',
                   "\nt")
 
@@ -162,14 +162,14 @@ class Recovery(SessionTest):
             self.assertEqual(self.wait_for_end(), 0)
 
         for begin, end, count in (("", leave, 1), ("", self.hang_up, 2),
-                                  ("C-u 0 M-x auto-save-mode RET", self.hang_up, 2)):  # as for a secret
+                                  ("C-u 0 M-x auto-save-mode RET", self.hang_up, 2)):  # the user can turn off auto-saving
             self.start()
             self.type(begin)
             self.type("M-: (insert-char ?x 400) RET", "--C401--")  # too few keys for an auto-save
             end()
             self.assertEqual(sum("scratch" in file for file in self.kept()), count)
 
-    def test_a_second_hang_up_does_not_interrupt_auto_saving(self):  # a shell and its terminal send one each
+    def test_a_second_hang_up_does_not_interrupt_auto_saving(self):  # the shell and the terminal can each send one
         self.start(self.text)
         self.type("M-: (fset 'choose-auto-save-file '(lambda (failed) (signal-process (quill-pid) 1))) RET", "lambda")
         self.type("new SPC", "new old")

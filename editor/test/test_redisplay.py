@@ -1,4 +1,4 @@
-"""What windows show of their text, and that small updates leave the screen as drawing everything does."""
+"""What windows show of their text. Small updates must give the same screen as drawing everything."""
 
 import copy
 import os
@@ -8,7 +8,7 @@ import unittest
 from collection import PATIENCE, program
 from screen import Screen, Terminal
 
-# name: (Lisp that makes the text, the lines of the window, CURSOR: (row, column))
+# name: (Lisp that makes the text, the lines of the window, the cursor's (row, column) or None)
 TEXTS = {
     "controls": (r'(insert "a\001b\177c\200\t|")', [r"a^Ab^?c\200     |"], None),
     "letters of several bytes": (r'(insert "a\303\251\346\227\245u\314\210\360\237\230\200|")', ["aé日u\u0308\U0001f600|"], (0, 8)),
@@ -24,7 +24,7 @@ TEXTS = {
     "an extent that ends within a letter": (
         r'(insert "a\303\251b") (set-extent-face (make-extent 1 3) (quote bold))', ["aéb"], (0, 3)),
     "controls in octal": (r'(setq ctl-arrow nil) (insert "a\001\177")', [r"a\001\177"], None),
-    "printable from a code on": (r'(setq ctl-arrow 200) (insert "\307\310")', ["\\307\xc8"], None),
+    "bytes that are printable from a given code on": (r'(setq ctl-arrow 200) (insert "\307\310")', ["\\307\xc8"], None),
     "tabs": (r'(setq tab-width 4) (insert "\ta\tbcd\te\t")', ["    a   bcd e"], (0, 16)),
     "a tab at the edge": (r'(insert (make-string 26 ?a) "\tx")', ["a" * 26 + "   \\", "   x"], (1, 4)),
     "a tab right at the edge": (r'(insert (make-string 29 ?a) "\tx") (goto-char 30)', ["a" * 29 + "\\", "   x"], (1, 0)),
@@ -131,12 +131,12 @@ TEXTS = {
         r'(set-window-buffer w b)) (insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12")',
         ["8", "9", "10", "11", "12"], (4, 2)),
     "hooks for scrolling and for new sizes": (
-        r"""(let (told) (insert (make-string 30 ?\n)) (goto-char 1) (sit-for 0)
-          (let ((window-scroll-functions '((lambda (w start) (setq told (cons start told)))))
-                (window-size-change-functions '((lambda (f) (setq told (cons 'sizes told))))))
+        r"""(let (calls) (insert (make-string 30 ?\n)) (goto-char 1) (sit-for 0)
+          (let ((window-scroll-functions '((lambda (w start) (setq calls (cons start calls)))))
+                (window-size-change-functions '((lambda (f) (setq calls (cons 'sizes calls))))))
             (set-window-start (selected-window) 5) (goto-char 5) (sit-for 0) (insert "x") (sit-for 0)
             (split-window) (sit-for 0) (delete-other-windows) (sit-for 0))
-          (erase-buffer) (insert (prin1-to-string (nreverse told))))""", ["(5 sizes sizes)"], None),
+          (erase-buffer) (insert (prin1-to-string (nreverse calls))))""", ["(5 sizes sizes)"], None),
     "a window start within a line, after widening": (
         r'(insert "one two\nthree\n") (goto-char 6) (narrow-to-region 5 9) (recenter 0) (sit-for 0)'
         r'(condition-case nil (scroll-down nil) (error nil)) (widen) (sit-for 0) (insert "!")', ["t!wo", "three"], (0, 2)),
@@ -149,7 +149,7 @@ TEXTS = {
     "a start within a line, when lines on the screen begin elsewhere": (
         '(insert (make-string 290 ?a) "end") (sit-for 0) (save-excursion (goto-char 1) (insert "b"))',
         ["a" * 29 + "\\"] * 4 + ["aend"], (4, 4)),
-    "a start within a line that is no longer wrapped": (
+    "a start within a wrapped line that is then truncated": (
         '(insert "b" (make-string 299 ?a)) (sit-for 0) (setq truncate-lines t)', ["b" + "a" * 28 + "$"], None),
     "typing at a line that begins within a letter": (
         r'(insert (make-string 25 ?a) "\342\200\215b") (goto-char 1) (sit-for 0) (scroll-up 1) (insert "x")',
@@ -158,7 +158,7 @@ TEXTS = {
                            "(setq scroll-step 2) (goto-char 21)", ["3", "4", "5", "6", "7", "8", "9", "10"], (7, 2)),
 }
 
-# modeline-format: what it comes to in 30 columns
+# modeline-format: the text of the modeline in 30 columns
 MODELINES = {
     r'"%b|%%|%5M|%*%+%&%-"': "text|%|on   |***" + "-" * 14,
     r'("" "a" (-3 "%b") (6 "b") "c")': "atexb     c",
@@ -174,7 +174,7 @@ MODELINES = {
 
 class Redisplay(unittest.TestCase):
     def draw(self, lisp, rows, columns):
-        """The parts of the output that LISP divides by bells."""
+        """Run LISP in the editor, and return its output, divided where LISP rang the bell."""
         with tempfile.TemporaryDirectory() as folder:
             path = os.path.join(folder, "start.el")
             with open(path, "w", encoding="latin-1") as file:
@@ -232,7 +232,7 @@ class Redisplay(unittest.TestCase):
         screen.write(part)
         self.assertEqual([screen.line(row) for row in (0, 4)], ["x2", "7"])
 
-    def test_a_window_scrolls_by_its_own_height_when_another_has_gone(self):
+    def test_a_window_scrolls_by_its_own_height_after_another_was_deleted(self):
         part = self.draw(r"""(erase-buffer)
 (let ((i 1)) (while (< i 99) (insert (format "%d\n" i)) (setq i (1+ i))))
 (goto-char 1)
@@ -247,7 +247,7 @@ class Redisplay(unittest.TestCase):
         screen.write(part)
         self.assertEqual(screen.line(16), "5")  # two of its six lines stay in view
 
-    def test_the_column_is_that_of_the_cursor(self):
+    def test_current_column_is_the_column_of_the_cursor(self):
         parts = self.draw(r"""(erase-buffer) (insert "a\303\251\346\227\245u\314\210\t\320\266\360\237\230\200 a\314\210|") (setq columns nil)
 (let ((place 1))
   (while (<= place (point-max))
@@ -279,9 +279,9 @@ class Redisplay(unittest.TestCase):
 
 # Random changes. Each is drawn, and after every four of them the whole screen is drawn again for comparison.
 #
-# This finds unknown faults. When it finds one, add a row to TEXTS, because the seeds give other changes once
-# the list is edited. After work on redisplay, try more seeds: SEEDS="100 400" tries those from 100 to 399.
-# 5609 is no use as a seed: the generator never leaves it.
+# This finds unknown faults. If it finds one, add a row to TEXTS: when the list of changes is edited, the same seeds
+# give other changes. After work on redisplay, try more seeds: SEEDS="100 400" tries those from 100 to 399.
+# Don't use the seed 5609, which gives the same number again and again.
 SEEDS = range(*map(int, os.environ.get("SEEDS", "1 6").split()))
 CHANGES = r"""
 (setq extent nil)

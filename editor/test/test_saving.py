@@ -1,4 +1,4 @@
-"""The files after failed, interrupted and simultaneous writes."""
+"""What files contain after failed, interrupted and simultaneous writes."""
 
 import fcntl
 import os
@@ -112,7 +112,7 @@ class SideBySide(FolderTest):
                                env=os.environ | {"HOME": self.folder}, capture_output=True, timeout=PATIENCE, check=True)
                 if mode == "ab":
                     log.write(b"more\n")
-                else:  # programs that read the file, such as a shell, keep the old text
+                else:  # a program that has the file open for reading, such as a shell, keeps the old text
                     self.assertEqual(log.read(), b"log\n")
             with open(self.path("log"), "rb") as file:
                 self.assertEqual(file.read(), seen)
@@ -131,7 +131,7 @@ class SideBySide(FolderTest):
 
 class FilesOfOtherProcesses(FolderTest):
     def test_files_of_other_processes_are_saved_through_proc(self):
-        # The target of such a link is not a valid name here.
+        # The file is deleted, so its link in /proc leads to a name that does not exist.
         with open(self.write("text", "text\n"), "rb") as file:
             os.unlink(file.name)
             name = f"/proc/{os.getpid()}/fd/{file.fileno()}"

@@ -18,7 +18,7 @@ NOTE_LOST_FRAMES = """M-: (add-hook 'delete-frame-hook '(lambda (f) (princ "lost
 
 
 class OpenedTerminal(Terminal):
-    """A terminal without a program of its own; the editor opens it by its NAME."""
+    """A terminal without its own program. The editor opens it by its `name'."""
 
     def __init__(self):
         self.screen, self.output = Screen(), b""
@@ -33,7 +33,7 @@ class OpenedTerminal(Terminal):
 class Session(SessionTest):
     def open_terminal(self):
         other = OpenedTerminal()
-        self.type("M-:", "Eval:")  # what was shown last may be another frame
+        self.type("M-:", "Eval:")  # selects the frame of this terminal first
         self.type(f"""(make-frame nil (make-device 'tty "{other.name}" '(terminal-type "xterm"))) RET""", "#<tty-frame")
         return other
 
@@ -124,7 +124,7 @@ class Session(SessionTest):
         # M-x while M-x asks for a command.
         self.type("M-x M-x", "First answer this question, or give it up with C-g")
         self.type("ESC ESC ESC", "Quit")
-        # A bouncing n answers for two files; the next question is about both.
+        # If n is typed twice by accident, the second n answers for the second file. The next question names both.
         self.type("C-x C-f new RET + C-x C-c nn", "Not saved: new, text; exit anyway?")
         self.type("n C-x C-s", "First answer this question, or give it up with C-g")
         self.terminal.type(b"\x1b")
@@ -155,7 +155,7 @@ class Session(SessionTest):
     def test_prefix_arguments_that_are_too_large(self):
         self.start(self.write("text", "one\n"))
         self.type("C-u 134217727 C-f", "End of buffer")
-        # A barcode scanner types digits after ESC.
+        # Digits can also follow ESC by accident, as from a barcode scanner.
         for typed, text in (("ESC 4012345678901 RET", "one\n|"), ("C-u -268435457 C-x 2", "one\n||"),
                             ("C-u " * 14 + "RET", "one\n|||")):
             self.type(typed, "The argument is too large")
@@ -275,7 +275,7 @@ class Session(SessionTest):
         other.expect("Quit")
         other.type(b"b")
         other.expect("b\n")
-        # When C-g ends a timeout, or a command of another terminal, it also drops the unfinished keys before it.
+        # When C-g ends a timeout or a command of another terminal, it also discards unfinished keys before it.
         busy = """(message "On and on") (sit-for 0) (while t)"""
         for letter, terminal, form in (("c", self.terminal, f"(progn {busy})"),
                                        ("d", other, f"(add-timeout 0.1 '(lambda (x) {busy}) nil)")):
@@ -408,7 +408,7 @@ class Session(SessionTest):
         self.start(self.write("text.c", "|"))
         self.expect("text.c")
         self.type(begin + b"a\tb\r{\rc" + end, "a       b\n{\nc|")
-        # A text may contain the signs, too. What follows them must not run commands.
+        # A pasted text may itself contain these markers. The text after them must not run commands.
         self.type(begin + b"\x18" + end + b"\x18" + begin + b"\x1b[x" + end, "c^X^X^[[x|")
         self.type("C-_ d", "\ncd|")
         self.type(b"\x11" + begin + b"1y" + end, "\ncd1y|")
@@ -417,25 +417,25 @@ class Session(SessionTest):
         self.type("C-r", "I-search backward:")
         self.type(begin + b"{\r" + end, "(C)--L2--", "I-search backward: {")
         self.type("RET M-> C-u 3")
-        self.type(begin + b"+" + end + b"*", "|+*\n")  # the argument is not left to the next key
-        # A slow connection delivers several texts at once, with what was typed between them.
+        self.type(begin + b"+" + end + b"*", "|+*\n")  # the prefix argument does not apply to the next key
+        # A slow connection delivers several pasted texts at once, with the keys that were typed between them.
         self.type(begin + b"1" + end + b", 2\r" + begin + b"3" + end, "+*1, 2\n3\n")
         self.type("C-x b")
-        self.type(begin + b"notes\r" + end + b"\r", "- notes ")  # a copied line
+        self.type(begin + b"notes\r" + end + b"\r", "- notes ")  # the newline of a copied line does not end the answer
         self.type("M-: (buffer-name) RET", '"notes"')
         self.type('M-: (kill-new "killed\\n") RET C-x b C-y RET', "- killed ")
         self.type("C-y M-< M-% C-y RET x RET ! M-: (buffer-string) RET", '"x"')  # here the newline is part of the search
-        self.type(begin[:3])  # a slow connection may divide the sign
+        self.type(begin[:3])  # a slow connection may split the marker
         time.sleep(0.1)
         self.type(begin[3:] + b"\x18" + end[:3])
         time.sleep(0.5)
         self.type(end[3:] + b"3", "^X3")
-        # A connection that breaks takes the sign of the end with it. Later, keys are typed.
+        # If a connection breaks, the end marker is lost. Later keys are not part of the pasted text.
         self.type("M-> RET")
         self.type(begin + b"Hu\xe1\xba")
         time.sleep(6)
         self.type(b"\x11\x18", "\nHu^X")
-        # Typing ESC [ does not wait for the rest of a sign.
+        # After ESC [ is typed, the editor does not wait for the rest of a marker.
         tries = itertools.count()
 
         def delay():
@@ -493,7 +493,7 @@ class Session(SessionTest):
             ("M-1 C-n C-u 1 C-n M-- C-n", "L2", "|two\nthree"),  # with arguments
             ("C-n C-n C-n", "End of buffer", "|"),
             ("C-n M-C-w", "L2", "|two\nthree"),  # the next cut is appended
-            ("M-g RET 3 RET", "L3", "|three"),  # an empty answer is asked again
+            ("M-g RET 3 RET", "L3", "|three"),  # after an empty answer, the question is asked again
         ):
             self.type(f"M-< C-@ {motion}", seen)
             self.type("C-w |", left + "\n\n")
@@ -517,7 +517,7 @@ class Session(SessionTest):
     def test_a_window_that_fills_its_frame_keeps_point(self):
         self.start(self.write("text", ("word " * 40 + "\n") * 60))
         self.type("C-x 3 M->", "Mark set")
-        self.type("C-x 1", "L61--C1--Bot")  # the lines are no longer cut off
+        self.type("C-x 1", "L61--C1--Bot")  # now the lines are wrapped
         self.type("C-x 2", "L61--C1--Bot")
         self.type("M-< C-x 1", "L1--C1--Top")  # before the modeline shows the new position
 
@@ -527,7 +527,7 @@ class Session(SessionTest):
         self.type("?", "y: replace", "q: stop")
         self.type("y^", "a cat, a cat, a cat")
         self.type("yn!", "a dog, a cat, a dog", "Replaced 2 occurrences")
-        self.type("M-< M-% RET !", "Replaced 1 occurrence")  # the last strings again
+        self.type("M-< M-% RET !", "Replaced 1 occurrence")  # an empty answer means the last strings
         self.type("C-x h C-w coconut,co M-< M-% co RET RET yy", "nut,co\n")
         self.type("^^n!", "conut,\n", "Replaced 2 occurrences")
         # Another command ends replacing, also in a macro, whether the macro finds a match or not.
@@ -551,7 +551,7 @@ class Session(SessionTest):
 
     def test_occur(self):
         self.start(self.write("text", "one\ntwo\nthree\n"), rows=20)
-        self.expect("one\ntwo\nthree")  # until then, C-q belongs to the terminal
+        self.expect("one\ntwo\nthree")  # before the editor has started, the terminal would handle C-q
         self.type("M-x occur RET e C-q C-j RET", "2 lines matching")
         self.type("C-x o C-n C-n C-n RET *", "*three\n")
 
@@ -564,12 +564,12 @@ class Session(SessionTest):
         self.type("C-x 3", "9end ")
         self.type("C-p", "Beginning of buffer", "012345678$|0123")
         self.type("M-: (set (make-local-variable 'truncate-partial-width-windows) nil) RET", "345678\\|0123")
-        self.type("C-x o C-x b other RET", "- other ", "345678\\|")  # the buffer shown counts, not the current one
+        self.type("C-x o C-x b other RET", "- other ", "345678\\|")  # the shown buffer's value is used, not the current buffer's
 
     def test_long_answers_are_scrolled(self):
         self.start()
         self.type(f"C-x C-f {'x' * 90}yz", "$" + "x" * 30, "yz")
-        self.type("M-n", "\nEnd of history")  # messages are not
+        self.type("M-n", "\nEnd of history")  # messages are not scrolled
         self.type("C-a", "\nFind file: /")
         self.type("C-g", "Quit")
         self.type("M-: (read-string (make-string 40 ?p)) RET", "p" * 40)
@@ -640,7 +640,7 @@ class Session(SessionTest):
     def test_text_is_saved_when_the_stack_runs_out(self):
         self.start(self.write("text", ""))
         self.type("kept!", "kept!")
-        # This is less than the editor found when it started, so it runs into the end of the stack.
+        # The editor read a higher limit when it started, so it does not notice that the stack is nearly full.
         resource.prlimit(self.terminal.pid, resource.RLIMIT_STACK, (400000, 400000))
         self.terminal.type(keys("M-x eval-expression RET (let ((max-lisp-eval-depth 100000))"
                                 " (fset 'f '(lambda () (1+ (f)))) (f)) RET"))
@@ -747,7 +747,7 @@ class Session(SessionTest):
         self.type("d", "\n1")
         self.type("C-g", "\nQuit")
         self.type("d", "\n2")
-        time.sleep(1)  # now C-g switches the hook off
+        time.sleep(1)  # after a second, C-g disables the hook
         self.type("C-g", "`pre-command-hook' (setting hook to nil): (quit)")
         self.type("e", "abcde\n")
         self.type("M-: (setq before-change-functions '((lambda (from to) (message \"busy\") (sit-for 0) (while t)))) RET", "\n((")

@@ -19,17 +19,17 @@ class StartUp(FolderTest):
             result = self.lisp(form)
             self.assertEqual(result.returncode, status, form)
 
-    def test_an_error_is_told(self):
+    def test_an_error_is_reported(self):
         result = self.lisp("(princ 1)\n(car 5)")
         self.assertEqual(result.stdout, b"1\n")
         self.assertIn(b"Wrong type argument: listp, 5\n", result.stderr)
 
-    def test_options_come_by_priority(self):
+    def test_options_are_sorted_by_priority(self):
         result = self.lisp("(prin1 (cdr (cdr (cdr command-line-args))))", "file", "-kill", "--", "-q",
                            "-batch")
         self.assertEqual(result.stdout, b'("file" "--" "-q" "-batch" "-kill")\n')
 
-    def test_words_that_the_library_carries_out(self):
+    def test_options_that_the_library_handles(self):
         for arguments, status, output in [(["-eval", "(princ 1)\n ; done\n"], 0, b"1"),
                                           (["-eval", "(princ 1) 2"], 1, b""),
                                           (["-bg", "white", "--title=x", "-rv", "-MachLaunch", "-f", "ignore"], 0, b"")]:
@@ -48,12 +48,12 @@ class StartUp(FolderTest):
         self.assertIn(b"COUNT", result.stdout)
 
     def test_output_that_is_lost_is_a_failure(self):
-        for streams in (">/dev/full", "<&- >&-"):  # closed ones go to no file that the editor opens itself
+        for streams in (">/dev/full", "<&- >&-"):  # a closed stream must not become a file that the editor opens
             result = subprocess.run(["sh", "-c", f'"$0" -batch -eval "(princ 1)" {streams}', program("tessel-tty")],
                                     stderr=subprocess.PIPE, timeout=PATIENCE)
             self.assertEqual(result.returncode, 1, streams)
 
-    def test_options_that_need_something(self):
+    def test_missing_and_wrong_terminals(self):
         for arguments, message in [(["-t"], b"Option `-t' requires an argument"),
                                    (["-t", "/dev/null"], b"/dev/null: not a tty"),
                                    (["-t", "/no/such"], b"/no/such: No such file or directory")]:
@@ -63,7 +63,7 @@ class StartUp(FolderTest):
 
     def test_signals(self):
         for number, report in [(signal.SIGTERM, False), (signal.SIGHUP, True)]:
-            # The fatal signals are handled once the Lisp world stands.
+            # The editor handles fatal signals only after it has started completely.
             path = self.write("loop.el", r"""(setq purify-flag nil)
                 (defun spin () (external-debugging-output "begun\n") (while t))
                 (setq top-level '(spin))

@@ -1,4 +1,4 @@
-"""What terminals are sent, and what becomes of them when the editor stops, ends or is refused."""
+"""What the editor sends to terminals, and how it leaves them when it is suspended, ends, or can't use them."""
 
 import os
 import pty
@@ -11,7 +11,7 @@ from screen import Terminal
 from session import keys
 
 # A terminal that can do little: no bell, no clearing of lines, its reverse video takes up room, and it scrolls when
-# its last cell is written. What it sends for one key begins what others send for another.
+# its last cell is written. Some of its keys send the beginning of what other keys send on other terminals.
 POOR = r"""poor|a poor terminal, am, cols#40, lines#9, xmc#1, cup=\E[%i%p1%d;%p2%dH, clear=\E[H\E[J,
  smso=\E[7m, rmso=\E[27m, bold=\E[1m, sgr0=\E[m, kf0=\EX, khome=\EH, kich1=\EI, kf42=\E[[,"""
 
@@ -19,7 +19,7 @@ POOR = r"""poor|a poor terminal, am, cols#40, lines#9, xmc#1, cup=\E[%i%p1%d;%p2
 class Terminals(FolderTest):
     def setUp(self):
         super().setUp()
-        # The display is of no interest here.
+        # The editor must not use this display.
         self.environment = {"HOME": self.folder, "DISPLAY": ":0", "PS1": "$ "}
 
     def start(self, *command, lisp="", shown="C-x C-c ends", **environment):
@@ -34,14 +34,14 @@ class Terminals(FolderTest):
         self.terminal.expect(text)
 
     def sent_for(self, typed, text):
-        """What the terminal is sent until TEXT shows, after KEYS are typed."""
+        """Type the bytes TYPED, and return what the editor sends until the screen shows TEXT."""
         before = len(self.terminal.output)
         self.terminal.type(typed)
         self.expect(text)
         return self.terminal.output[before:]
 
     def cells(self, row):
-        """The runs of LINE with one set of attributes: (TEXT, attribute numbers...)."""
+        """Divide ROW where its attributes change, and return the parts: (text, attribute numbers...)."""
         runs = []
         for character, attributes in self.terminal.screen.cells[row]:
             if not runs or set(runs[-1][1:]) != attributes:
@@ -61,13 +61,13 @@ class Terminals(FolderTest):
         self.assertEqual(self.cells(7)[0][1:], (7,))
         self.assertEqual((self.terminal.screen.row, self.terminal.screen.column), (0, 20))
 
-    def test_little_is_sent(self):
+    def test_a_typed_letter_sends_little(self):
         self.start(lisp='(insert (make-string 40 ?-)) ')
         self.sent_for(b"x", "-x")
         self.assertLess(len(self.sent_for(b"y", "-xy")), 50)
         self.assertEqual(self.terminal.screen.wrapped, 0)
 
-    def test_the_mouse_copies_lines_without_blanks_behind_them(self):
+    def test_the_mouse_copies_lines_without_blanks_after_them(self):
         self.start(lisp=r'(insert "short\na longer line\n\none")')
         screen = self.terminal.screen
         for typed, lines in {b"": ["short", "a longer line", "", "one"], b"x": ["short", "a longer line", "", "onex"],
@@ -77,18 +77,18 @@ class Terminals(FolderTest):
             self.terminal.wait_for(lambda screen: [screen.line(row) for row in range(4)] == [l.rstrip() for l in lines])
             self.assertEqual([screen.copied_line(row) for row in range(4)], lines)
 
-    def test_a_message_of_somebody_else_moves_no_more_than_one_letter(self):
+    def test_output_of_another_program_misplaces_only_one_letter(self):
         self.start()
         self.sent_for(keys("M-x"), "M-x")
         self.terminal.screen.write(b"\x1b[3;1HLunch!")
         self.sent_for(b"a", "Lunch!a")
         self.sent_for(b"b", "M-x  b")
 
-    def test_an_interrupt_loses_nothing_on_its_way_to_the_screen(self):
+    def test_an_interrupt_loses_no_output(self):
         drawn = self.path("drawn")
         self.start(lisp="""(global-set-key "=" '(lambda () (interactive)
   (insert (make-string 500 ?-))
-  (let ((n 20)) (while (> n 0) (redraw-frame nil t) (setq n (1- n)))) ; more than the system keeps for the reader
+  (let ((n 20)) (while (> n 0) (redraw-frame nil t) (setq n (1- n)))) ; more than the terminal buffers
   (insert "seen") (redisplay-frame nil t)
   (write-region 1 2 "%s" nil 'quiet)))""" % drawn)
         self.terminal.type(b"=")
@@ -105,14 +105,14 @@ class Terminals(FolderTest):
         self.sent_for(b"=", "100 12")
         self.assertIn("(Lisp", self.terminal.screen.line(10))
         self.sent_for(b"text", "text")
-        for rows in (2, 3):  # the frame has three lines for either
+        for rows in (2, 3):  # with both, the frame has three lines
             self.terminal.resize(rows, 100)
             self.expect("text")
         self.assertIn("(Lisp", self.terminal.screen.line(1))
-        for rows in (5, 3):  # back before the editor looks
+        for rows in (5, 3):  # the old size again, before the editor handles the first change
             self.terminal.resize(rows, 100)
         self.expect("(Lisp Interaction)")
-        # The answer to a question brings the windows back, but not the size that they had.
+        # After the answer to a question, the windows come back, but with the current size.
         self.terminal.type(b"\x18b")
         self.expect("Switch to buffer")
         self.terminal.resize(9, 90)
@@ -159,16 +159,16 @@ class Terminals(FolderTest):
         self.sent_for(b"x", ".x\n")
         self.assertLess(len(self.sent_for(b"\x7f", ".\n")), 50)
         self.sent_for(b"|", "ééééé" + "-" * 74)
-        self.assertEqual(self.terminal.screen.cells[8][79][0], " ")  # or it would scroll
+        self.assertEqual(self.terminal.screen.cells[8][79][0], " ")  # writing this cell would scroll the screen
 
-    def test_a_column_before_a_pause_is_no_part_of_it(self):
+    def test_a_column_that_is_sent_as_a_dollar_sign_before_a_pause(self):
         description = r"slow|a slow terminal, cup=\E=%p1%' '%+%c%p2%' '%+%c$<1/>, clear=^L,"
         subprocess.run(["tic", "-o", self.folder, self.write("slow.ti", description)], check=True)
         command = [program("tessel-tty"), "-q", "-l", self.write("start.el", '(insert "four")')]
         terminal = Terminal(command, environment={**self.environment, "TERM": "slow", "TERMINFO": self.folder})
         self.addCleanup(terminal.close)
-        terminal.screen.write = lambda data: None  # it knows no such motions
-        wait_until(lambda: terminal.read(1) and b"\x1b= $" in terminal.output, "the cursor behind the text", pause=0)
+        terminal.screen.write = lambda data: None  # it does not support this terminal's sequences
+        wait_until(lambda: terminal.read(1) and b"\x1b= $" in terminal.output, "cursor after the text", pause=0)
         self.assertNotIn(b"$<", terminal.output)
 
     def test_slanted_standout_is_no_reverse_video(self):
@@ -196,7 +196,7 @@ class Terminals(FolderTest):
         self.assertIn(b"Autosaving and exiting...", editor.communicate(timeout=PATIENCE)[1])
         self.assertEqual(editor.returncode, 70)
 
-    def test_a_failing_hook_does_not_keep_the_editor(self):
+    def test_the_editor_ends_in_spite_of_a_wrong_hook(self):
         self.start(lisp="(add-hook 'delete-frame-hook 'no-such-function)")
         self.terminal.type(keys("C-x C-c"))
         while self.terminal.read(PATIENCE):
@@ -221,7 +221,7 @@ class Terminals(FolderTest):
         self.sent_for(b"fg\n", "text")
         ours = modes()
         self.assertNotEqual(ours, before)
-        os.killpg(os.tcgetpgrp(self.terminal.descriptor), signal.SIGSTOP)  # the editor knows nothing of it
+        os.killpg(os.tcgetpgrp(self.terminal.descriptor), signal.SIGSTOP)  # the editor can't handle this signal
         self.expect("Stopped")
         self.terminal.screen.clear()
         self.sent_for(b"fg\n", "text")
@@ -231,7 +231,7 @@ class Terminals(FolderTest):
         self.assertEqual(modes(), before)
         self.assertNotIn(1049, self.terminal.screen.modes)
 
-    def test_who_has_started_the_editor_does_not_hear_its_quit_character(self):
+    def test_c_g_does_not_interrupt_the_script_that_runs_the_editor(self):
         self.start("/bin/sh", "-i", shown="$")
         script = self.write("script", f"'{program('tessel-tty')}' -q; echo the rest")
         self.sent_for(f"sh {script}\n".encode(), "(Lisp Interaction)")
@@ -241,14 +241,14 @@ class Terminals(FolderTest):
         self.terminal.screen.clear()
         self.sent_for(b"fg\n", "text")
         self.sent_for(keys("C-g"), "Quit")
-        self.sent_for(keys("M-x suspend-console RET"), "Stopped")  # only the shell could go on there
+        self.sent_for(keys("M-x suspend-console RET"), "Stopped")  # this also stops the script, so that the shell can continue
         self.terminal.screen.clear()
         self.sent_for(b"fg\n", "text")
         editor = f"/proc/{os.tcgetpgrp(self.terminal.descriptor)}/stat"
         with open(editor) as status:
             os.kill(int(status.read().split()[3]), signal.SIGSTOP)
         self.expect("Stopped")
-        # The editor wants what is typed, and is stopped for that, as it is no longer its turn.
+        # The editor is now in the background. When it reads from the terminal, the system stops it.
         self.sent_for(f"echo wai\\ting; until grep -q ' T ' {editor}; do sleep 0.1; done\n".encode(), "waiting")
         self.terminal.screen.clear()
         self.sent_for(b"fg\n", "text")

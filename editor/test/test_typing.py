@@ -1,6 +1,6 @@
-"""The editor on a terminal: keys, quitting, timers, keyboard macros, and what waits for what.
+"""The editor on a terminal: keys, quitting, timers, keyboard macros, waiting.
 
-The commands of a test write notes to standard error; the test types and waits for them.
+The commands of a test write notes to standard error. The test types keys, and waits for these notes.
 """
 
 import os
@@ -16,12 +16,12 @@ COMMANDS = r"""
   (princ (concat (prin1-to-string value) "\n") 'external-debugging-output)
   value)
 (defun command-error (data) (note (car data)))
-(defun tell-text () (interactive) (note (buffer-substring)) (erase-buffer))
+(defun note-text () (interactive) (note (buffer-substring)) (erase-buffer))
 (use-global-map (make-keymap))
 (use-local-map nil)
 (defun bind (keys command) (define-key (current-global-map) keys command))
 (mapcar '(lambda (c) (bind (char-to-string c) 'self-insert-command)) "abcdefghijklmnopqrstuvwxyz ")
-(bind "." 'tell-text)
+(bind "." 'note-text)
 """
 
 
@@ -35,7 +35,7 @@ class Typing(FolderTest):
             try:
                 os.execve(program("tessel-tty"), ["tessel-tty", "-q", "-l", path],
                           dict(os.environ, TERM="xterm"))
-            finally:  # there is no program
+            finally:  # the program could not be started
                 os._exit(127)
         os.close(notes_end)
         self.addCleanup(self.stop)
@@ -49,7 +49,7 @@ class Typing(FolderTest):
         os.close(self.notes)
 
     def read(self):
-        """Take up what comes within a second."""
+        """Read the output that arrives within a second."""
         for descriptor in select.select([self.terminal, self.notes], [], [], 1)[0]:
             data = os.read(descriptor, 65536)
             if descriptor == self.notes:
@@ -69,7 +69,7 @@ class Typing(FolderTest):
         self.start(r"""(bind "\C-xa" '(lambda () (interactive) (note (length (this-command-keys)))))""")
         self.type(b"hello.")
         self.expect('"hello"')
-        self.type(keys("a C-x b . C-x a"))  # an undefined sequence harms nothing else
+        self.type(keys("a C-x b . C-x a"))  # an undefined sequence does not affect the next keys
         self.expect("undefined-keystroke-sequence", '"a"', "2")
 
     def test_the_quit_character_stops_what_runs(self):
@@ -77,7 +77,7 @@ class Typing(FolderTest):
 (bind "1" '(lambda () (interactive) (note 'spinning) (while t)))
 (bind "2" '(lambda () (interactive) (note 'sleeping) (sleep-for 100)))
 (bind "3" '(lambda () (interactive)
-            (let ((inhibit-quit t)) ; from here on it is a key
+            (let ((inhibit-quit t)) ; now C-g is an ordinary key
               (note 'asking)
               (note (event-key (aref (read-key-sequence nil) 0))))))""")
         for key, doing, outcome in [(b"1", "spinning", "quit"), (b"2", "sleeping", "quit"),
@@ -89,7 +89,7 @@ class Typing(FolderTest):
         self.type(b"a.")
         self.expect('"a"')
 
-    def test_a_quit_that_a_program_handles_has_done_its_work(self):
+    def test_programs_can_handle_each_quit(self):
         self.start("""
 (bind "1" '(lambda () (interactive)
             (condition-case nil (progn (note 'first) (while t)) (quit nil))
@@ -114,7 +114,7 @@ class Typing(FolderTest):
         self.expect("nil", '"a"')
         self.type(b"2")
         self.expect("start")
-        self.type(b"b.")  # stays for the command loop
+        self.type(b"b.")  # the command loop reads these keys later
         self.expect("woken", '"b"')
 
     def test_timers(self):
@@ -144,7 +144,7 @@ class Typing(FolderTest):
         self.type(b"2")
         self.expect("b", "over")
         self.type(b"3")
-        self.expect("t", "t", "t")  # a program goes on in its own buffer
+        self.expect("t", "t", "t")  # timeouts don't change the buffer of a program
 
     def test_keyboard_macros(self):
         self.start("""
@@ -159,7 +159,7 @@ class Typing(FolderTest):
         self.expect('"ccc"')
         self.type(b"()!.")
         self.expect('""')
-        self.type(b"(x&y)!.")  # one within another
+        self.type(b"(x&y)!.")  # a macro within a macro
         self.expect('"xabyxaby"')
 
     def test_keys_are_translated(self):
@@ -177,7 +177,7 @@ class Typing(FolderTest):
             (let ((help-form '(progn (note 'helping) "Help")))
               (note (event-key (next-command-event nil "Key: "))))
             (note (eq (next-window) (selected-window)))))
-(bind "2x" 'tell-text)
+(bind "2x" 'note-text)
 (setq prefix-help-command '(lambda () (interactive) (note (key-description (this-command-keys)))))""")
         self.type(keys("1 C-h"))
         self.expect("helping")
@@ -188,7 +188,7 @@ class Typing(FolderTest):
         self.type(keys("2 C-h"))  # what may follow this key?
         self.expect('"2 C-h"')
 
-    def test_processes_are_served_meanwhile(self):
+    def test_processes_while_the_editor_waits(self):
         self.start("""
 (setq p (start-process-internal "child" nil "/bin/sh" "-c" "read x; echo $x; read x; echo $x; read x; exit 3"))
 (set-process-filter p '(lambda (p text) (note text)))
@@ -203,7 +203,7 @@ class Typing(FolderTest):
         self.type(b"3")
         self.expect("(exit 3)")
 
-    def test_a_process_that_never_stops_leaves_time_for_others(self):
+    def test_endless_output_of_a_process_does_not_block_keys_and_pauses(self):
         self.start("""
 (setq p (start-process-internal "flood" nil "/usr/bin/yes"))
 (set-process-filter p '(lambda (p text) nil))
@@ -238,7 +238,7 @@ class Typing(FolderTest):
         os.write(other, b"1\n")  # for the program that has the terminal now
         self.assertTrue(select.select([slave], [], [], PATIENCE)[0])
         self.assertEqual(os.read(slave, 10), b"1\n")
-        self.type(b"6")  # nobody else has the editor: it would be stopped if there were a shell to continue it
+        self.type(b"6")  # without a shell that could continue the editor, it does not stop
         self.expect("continued")
         self.type(b"4")
         self.expect("taken")

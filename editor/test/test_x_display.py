@@ -13,7 +13,7 @@ from display import ClientMessage, Display, Tunnel
 from test_session import OpenedTerminal
 from virtual_display import FittingManager
 
-# The editor evaluates what the test writes into the pipe, and notes go to standard error.
+# The editor evaluates the forms that the test writes to a pipe, and writes notes to standard error.
 COMMANDS = r"""
 (defun note (value)
   (princ (concat (prin1-to-string value) "\n") 'external-debugging-output)
@@ -304,7 +304,7 @@ class Input(OnDisplay):
         self.screen.key("Caps_Lock")
         self.screen.type("a1")
         self.eval("(define-key global-map [(control T)] 'ignore)")
-        self.screen.key("t", "Control_L")  # transposes them
+        self.screen.key("t", "Control_L")  # transposes the last two characters
         self.screen.key("Caps_Lock")
         self.screen.key("b", "Alt_L")
         self.wait_for("(list (buffer-string) (point))", '("    aB!\xe9+1A" 10)')
@@ -314,7 +314,7 @@ class Input(OnDisplay):
         tables = self.write("tables", "")
         self.start(LC_ALL="C.UTF-8", XCOMPOSEFILE=tables)
         os.remove(tables)
-        os.mkfifo(tables)  # it can't be read: nobody writes there
+        os.mkfifo(tables)  # reading this would wait forever
         for keycode, name in enumerate(("eacute", "U0142", "U0175"), 248):
             self.screen.label_key(keycode, name)
             self.screen.key(name)
@@ -337,7 +337,7 @@ class Input(OnDisplay):
         for key in "3", "EuroSign", "x":
             self.screen.key(key)
         self.wait_for("(buffer-string)", '"\u20ac\u20ac\u20acx"'.encode().decode("latin-1"))
-        # In a command, the position of the key counts, not its letter.
+        # In a command, the position of the key is used, not its letter.
         self.screen.label_key(47, "Greek_psi")
         self.screen.key("Greek_psi", "Control_L")
         self.expect("semicolon")
@@ -461,7 +461,7 @@ class Input(OnDisplay):
         self.go_to("first")
         self.screen.type("\r")
         self.expect("1")
-        # The older question outlives its frame.
+        # The older question remains when its frame is deleted.
         self.wait_for("(minibuffer-depth)", "0")
         self.ask_in_two_frames()
         self.eval("(delete-frame first)")
@@ -550,7 +550,7 @@ class Input(OnDisplay):
                             (define-key global-map 'f5 '(lambda () (interactive) (note 'plain))))""")
         for key in ("Control_L", "F5", "F5", "Control_L", "Control_L", "F5"):
             self.screen.key(key)
-            time.sleep(0.01)  # a key that is pressed at the time of its release repeats
+            time.sleep(0.01)  # a key that is pressed in the millisecond of its release counts as repeating
         self.expect("control", "plain", "plain")
         # The modifier of the quit character does not stick.
         self.eval("(define-key global-map 'f6 '(lambda () (interactive) (note 'busy) (while t)))")
@@ -565,8 +565,8 @@ class Input(OnDisplay):
         self.start("-geometry", "80x24+0+0", LC_ALL="C.UTF-8")
         self.eval("(progn (setq current-menubar nil) (insert \"word\") (sit-for 0)"
                   " (set-mouse-pixel-position (selected-window) 1 1))")
-        # Running the macro repeats its click. That is no double click, which would select the word. Nor does the
-        # release of the wheel end the macro.
+        # Running the macro repeats its click. This must not count as a double click, which would select the word. The
+        # release of the wheel must not end the macro.
         self.screen.key("x", "Control_L")
         self.screen.type("(")
         self.screen.click(4)
@@ -638,7 +638,7 @@ class Displays(OnDisplay):
             self.check(f"""(eq (find-device "{same}" 'x) (default-x-device))""", "t")
         self.check(f"""(find-device "{name}.1" 'x)""", "nil")
 
-    def test_one_of_two_vanishes(self):
+    def test_one_of_two_displays_vanishes(self):
         self.start(LC_ALL="C.UTF-8")
         self.eval(r'(insert "\305\201")')  # the font of this letter belongs to the display
         other = self.display()
@@ -656,7 +656,7 @@ class Displays(OnDisplay):
         self.editor.send_signal(signal.SIGPIPE)  # as if the library had written to the broken connection
         self.wait_for("(device-live-p device)", "nil")
 
-    def test_a_focus_change_on_one_ends_no_search_on_another(self):
+    def test_a_focus_change_ends_no_search_on_another_display(self):
         self.start()
         other = self.display()
         self.eval(f"""(progn (insert "one\\ntwo") (goto-char 1)
@@ -679,7 +679,7 @@ class Displays(OnDisplay):
         self.screen.type("w")
         self.wait_for("(list (point) (buffer-size))", "(7 7)")
 
-    def test_one_vanishes_while_it_is_opened(self):
+    def test_a_display_vanishes_while_it_is_opened(self):
         self.start()
         tunnel = Tunnel(self.display())
         form = f"""(condition-case nil (progn (make-frame nil (setq device (make-device 'x "{tunnel.name}"))) 'made)
@@ -695,7 +695,7 @@ class Displays(OnDisplay):
         self.check(form, "made")
         self.wait_for("(length (frame-list))", "2")
 
-    def test_one_vanishes_while_it_gets_the_clipboard(self):
+    def test_a_display_vanishes_while_it_gets_the_clipboard(self):
         self.start()
         tunnel = Tunnel(self.display())
 
@@ -713,7 +713,7 @@ class Displays(OnDisplay):
             fill(whole * part // 10)
             self.wait_for("(device-live-p device)", "nil")
 
-    def test_one_is_closed_and_opened_again(self):
+    def test_a_display_is_closed_and_opened_again(self):
         self.start()
         other = self.display()
         self.eval(f"""(progn (setq frame (selected-frame))
@@ -728,20 +728,20 @@ class Displays(OnDisplay):
                 (popup-dialog-box '("Well?" ["Yes" ignore t]))
                 (sit-for 0))
               (dolist (frame frames) (delete-frame frame t)))""", "nil")
-        self.check("(sit-for 0.1)", "t")  # the server had no complaints
+        self.check("(sit-for 0.1)", "t")  # the server has reported no errors
 
-    def test_one_is_opened_while_a_process_writes(self):
+    def test_a_display_is_opened_while_a_process_writes(self):
         self.start()
         other = self.display()
         other.atom("Pixel Sets")  # lets Motif wait for an event there
         self.check(f"""(progn (set-process-filter (start-process "yes" nil "yes") 'ignore)
                               (frame-live-p (make-frame nil (make-device 'x "{other.name}"))))""", "t")
 
-    def test_one_never_answers(self):
+    def test_a_display_that_never_answers(self):
         self.start()
         with socket.create_server(("127.0.0.1", 0), backlog=0) as silent:
             open_it = f"""(make-device 'x "127.0.0.1:{silent.getsockname()[1] - 6000}")"""
-            # There is room for one connection. The second is not even made.
+            # The system accepts one connection for the silent server. The second attempt to connect has to wait.
             self.forms.write(f"(let ((inhibit-quit t)) (note 'begun) (condition-case nil {open_it} (error nil)) {open_it})\n")
             self.expect("begun")
             begun = time.monotonic()
@@ -749,7 +749,7 @@ class Displays(OnDisplay):
             self.assertRegex(self.next_note(), "X server|quit")
             self.assertLess(time.monotonic() - begun, 14)  # the editor itself gives up after 15 seconds
 
-    def test_the_last_one_vanishes(self):
+    def test_the_last_display_vanishes(self):
         self.start("letter")
         self.eval('(insert "Dear")')
         self.screen.kill()

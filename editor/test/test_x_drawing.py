@@ -25,7 +25,7 @@ PLAIN = r"""
     (set-extent-face (make-extent from to) name))
   (defun draw ()
     (redraw-frame nil t)
-    (list-fonts "-")) ; the server answers once it has drawn
+    (list-fonts "-")) ; waits until the server has drawn
   (setq place (make-extent 1 1))
   (defun picture (image)
     (set-extent-begin-glyph place (make-glyph image))
@@ -55,7 +55,7 @@ class OnPlainFrame(OnDisplay):
 
 
 def escaped(text):
-    """TEXT in UTF-8, as Lisp reads it from ASCII."""
+    """Return TEXT with its letters outside ASCII as octal escapes of their UTF-8 bytes."""
     return "".join(c if c.isascii() else "".join(f"\\{byte:03o}" for byte in c.encode()) for c in text)
 
 
@@ -277,7 +277,7 @@ def gray_jpeg_of_four_inks():
 
 class Images(OnPlainFrame):
     def shown(self, image, width, height):
-        """The pixels of IMAGE at the beginning of the buffer."""
+        """Show IMAGE at the beginning of the buffer, and return its pixels."""
         self.eval(f"(picture {image})")
         return self.screen.pixels(self.window(), 0, 0, width, height)
 

@@ -72,13 +72,13 @@ class Menus(Widgets):
           '(("Edit" ["Copy" (note (buffer-substring (mark) (point))) t]))))""")
         self.screen.focus(self.window())
         self.wait_until_idle()
-        self.editor.send_signal(signal.SIGSTOP)  # all comes at once, as on a slow line
+        self.editor.send_signal(signal.SIGSTOP)  # all events arrive at once, as on a slow connection
         for key in "a", "space", "e":
             self.screen.key(key, "Control_L")
         for y in 10, 30:
             self.screen.point(10, y)
             self.screen.click(1)
-            time.sleep(0.01)  # gives each click its own time
+            time.sleep(0.01)  # gives each click its own time stamp
         self.editor.send_signal(signal.SIGCONT)
         self.expect('"text"')
         self.wait_until_idle()
@@ -100,7 +100,7 @@ class Menus(Widgets):
         self.wait_for("(buffer-string)", '"xxxyy"')
 
     def test_double_clicks_on_items(self):
-        self.start("-xrm", "*multiClickTime: 100000")  # all clicks count as quick
+        self.start("-xrm", "*multiClickTime: 100000")  # all clicks at one place count as double clicks
         self.eval("""(progn (insert "text") (setq current-menubar
           '(("File" ["Save As" (note (read-string "Name: ")) t]))))""")
         self.screen.focus(self.window())
@@ -117,7 +117,7 @@ class Menus(Widgets):
     def test_a_choice_ends_query_replace(self):
         self.start()
         self.screen.focus(self.window())
-        for command in "end-of-buffer", "(goto-char 4)":  # closing a window also sends a form
+        for command in "end-of-buffer", "(goto-char 4)":  # a command, and a form as closing a window sends it
             self.eval(f"""(progn (erase-buffer) (insert "one") (goto-char 1)
                                  (setq current-menubar '(("Edit" ["End" {command} t]))))""")
             self.screen.key("percent", "Alt_L")
@@ -218,11 +218,11 @@ class Menus(Widgets):
         self.screen.point(210, 250)  # below the title, a double line and the first item
         self.screen.click(1)
         self.expect("nil")
-        self.eval("""(list-fonts "-")""")  # waits for the server, which has then released the pointer
+        self.eval("""(list-fonts "-")""")  # waits until the server has released the pointer
         self.screen.point(200, 200)
         self.screen.click(3)
         self.wait_for("(popup-up-p)", "t")
-        time.sleep(0.25)  # an immediate click would belong to the one that opened the menu
+        time.sleep(0.25)  # an immediate click would count as a part of the click that opened the menu
         self.screen.point(100, 100)
         self.screen.click(1)
         self.expect("nothing")
@@ -244,7 +244,7 @@ class Menus(Widgets):
         screen.key("Escape")
         self.wait_for("(popup-up-p)", "nil")
         type_into(self.window())
-        # Another program has the pointer.
+        # Another program has grabbed the pointer.
         screen.XGrabPointer(screen.display, screen.root, 0, 0, 1, 1, 0, 0, 0)
         self.check("(open-menu)", "t")
         screen.focus(self.window())
@@ -268,7 +268,7 @@ class Menus(Widgets):
         type_into(self.window())
 
     def test_clicks_that_choose_nothing(self):
-        self.start("-xrm", "*multiClickTime: 100000")  # all clicks count as quick
+        self.start("-xrm", "*multiClickTime: 100000")  # all clicks at one place count as double clicks
         self.eval("""(define-key global-map 'button3 '(lambda (e) (interactive "e")
           (popup-menu '("Title" ["One" (note 1) t] ["Two" (note 2) t]) e)))""")
         self.eval("(progn (set-frame-position nil 495 403) (sit-for 0))")
@@ -401,7 +401,7 @@ class Bars(Widgets):
         self.screen.key("Delete")
         self.wait_for("(progn (sit-for 0) (window-start))", start)
         self.screen.press(1, 0)
-        # It does not scroll back when the button scrolled by pages.
+        # Delete does not scroll back if the mouse button scrolled by pages.
         self.screen.point(x, 30)
         self.screen.press(1)
         wait_for_top("(< line 15)")
@@ -439,7 +439,7 @@ class Bars(Widgets):
         self.screen.press(1)
         self.screen.point(700, 200)
         self.wait_for("(progn (sit-for 0) (> (window-start (frame-selected-window other)) 1))", "t")
-        self.eval("""(progn (delete-frame other) (list-fonts "-"))""")  # waits until the server has done it
+        self.eval("""(progn (delete-frame other) (list-fonts "-"))""")  # waits until the server has deleted the window
         self.screen.focus(self.window("first"))
         self.screen.key("a")
         self.wait_for("(char-before (point))", "97")
@@ -457,7 +457,7 @@ class Bars(Widgets):
             self.screen.point(x, int(self.eval("(nth 3 (append (window-pixel-edges (next-window)) nil))")) - 26)
             self.screen.press(1)
             self.wait_until_idle()
-            self.eval(f"""(progn {form} (sit-for 0) (list-fonts "-") nil)""")  # waits until the server has done it
+            self.eval(f"""(progn {form} (sit-for 0) (list-fonts "-") nil)""")  # waits until the server has made the change
             self.wait_for("(frame-visible-p)", "t")
             self.screen.point(100, 100)
             self.screen.press(1, 0)
@@ -637,7 +637,7 @@ class Mouse(Widgets):
         line = TEXT_TOP + int(self.eval("(window-pixel-height)")) - 8
         self.screen.drag(1, (100, line), (100, line + 20), (100, line + 39))
         self.wait_for("(list (window-height) (window-height (next-window)))", "(16 10)")
-        # Dragged to the menubar, it leaves the upper window its smallest size.
+        # A modeline that is dragged to the menubar leaves the upper window with its smallest height.
         self.screen.drag(1, (100, line + 39), (100, 10))
         self.wait_for("(list (window-height) (window-height (next-window)))", "(4 22)")
 
