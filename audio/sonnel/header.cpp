@@ -114,7 +114,7 @@ void FrameHeader::find_subbands(int mode_extension)
     low_rate = false;
     if (layer == 2) {
         const int index =
-            mode == single_channel ? bitrate_index : bitrate_index - 4; // for half the bitrate
+            mode == single_channel ? bitrate_index : bitrate_index - 4; // of one channel's bitrate
         low_rate = index <= 2;
         if (low_rate)
             subbands = frequency() == 32000 ? 12 : 8;

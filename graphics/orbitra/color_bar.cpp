@@ -7,7 +7,7 @@
 
 namespace {
 
-// The place of the bar: a strip of a picture, height pixels upwards from bottom.
+// Where the bar is: in the left `width` pixels of the window, and `height` pixels upwards from `bottom`.
 struct strip {
     plot_window& window;
     int width, height, bottom;

@@ -8,7 +8,8 @@ void draw_portrait(double x, double y, int color);
 void show_orbit(int color);
 
 void draw_precrit(double x, double y, int color);
-// Draw a point of the critical curve or of its images: at the next FlushBuffer, or at once.
+// Draw a point of the critical curve or of its images: buffer_critical at the next FlushBuffer,
+// draw_critical at once.
 void buffer_critical(plot_window& window, double x, double y, int color);
 void draw_critical(plot_window& window, double x, double y, int color);
 

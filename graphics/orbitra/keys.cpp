@@ -103,7 +103,7 @@ static void choose_map(plot_window&)
     Raise_Maps();
 }
 
-// ---- What the main picture is made of
+// ---- The contents of the main picture
 
 static void switch_lyapunov()
 {

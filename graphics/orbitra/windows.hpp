@@ -11,7 +11,7 @@ struct plot_window {
     area* shown = nullptr;     // null: texts or colours
     picture* pixmap = nullptr; // null: print draws the text again
     void (*print)() = nullptr;
-    int* setting = nullptr; // whether it should be shown; showing or hiding it changes this too
+    int* setting = nullptr; // a setting that is 1 while the window is shown
 
     Window id = None;
     bool up = false;                     // the window is mapped

@@ -73,7 +73,7 @@ class LiveCapture(unittest.TestCase):
     @unittest.skipUnless(os.access("/dev/net/tun", os.R_OK | os.W_OK), "needs the right to make network devices")
     def test_packets_before_a_device_disappears(self):
         with tempfile.NamedTemporaryFile() as file:
-            with open("/dev/net/tun", "r+b", buffering=0) as device:  # closing it removes it
+            with open("/dev/net/tun", "r+b", buffering=0) as device:  # closing this file removes the device
                 set_kind, ethernet_without_header = 0x400454ca, 0x1002
                 fcntl.ioctl(device, set_kind, struct.pack("16sH14x", b"short0", ethernet_without_header))
                 namespaces.set_up("short0")
