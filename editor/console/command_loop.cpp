@@ -70,13 +70,6 @@ static Lisp_Object file_to_load(Lisp_Object name)
 
 // ---- Errors in commands
 
-static bool interactive_input_read; // by the running command
-
-void note_interactive_input_read()
-{
-    interactive_input_read = true;
-}
-
 static void show_error(Lisp_Object condition)
 {
     ding(nil, nil, nil);
@@ -100,7 +93,6 @@ static void handle_command_error(Lisp_Object condition)
     gc_protect guard(condition);
     quit_check_if_signalled();
     quit_flag = nil;
-    interactive_input_read = false;
     if (follow_function_indirection(symbols.command_error, false) != unbound_marker)
         call_lisp_1(symbols.command_error, condition);
     else
@@ -139,7 +131,6 @@ static Lisp_Object command_loop_1()
 {
     Lisp_Object event = make_event();
     gc_protect guard(event);
-    bool was_interactive = interactive_input_read;
     if (!is_single_key_macro(executing_kbd_macro))
         last_command = t;
     for (;;) {
@@ -150,8 +141,6 @@ static Lisp_Object command_loop_1()
         next_event(event, nil);
         make_selected_buffer_current(); // a timeout may have selected another window
         dispatch_event(event);
-        if (!was_interactive)
-            interactive_input_read = false;
     }
 }
 

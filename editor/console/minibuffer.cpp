@@ -106,7 +106,6 @@ static Lisp_Object read_minibuffer_internal(Lisp_Object prompt)
 {
     check_string(prompt);
     frame* f = selected_frame_or_error();
-    note_interactive_input_read();
     question q{current_buffer(),       f->minibuf_win,     prompt,       to_lisp(f),
                minibuffer_depth() + 1, command_loop_level, last_question};
     gc_protect guard(q.buffer, q.window, q.prompt, q.frame);

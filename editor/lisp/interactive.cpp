@@ -452,7 +452,6 @@ static Lisp_Object call_by_letters(Lisp_Object function, const std::string& text
     for (int i = 0; i < count; ++i)
         if (call.places[i] != nil)
             call.arguments[i] = marker_position(call.arguments[i]);
-    note_interactive_input_read();
     bind_dynamically(symbols.command_debug_status, nil);
     // For typed text, primitives use whole letters. Commands in Lisp do that themselves.
     bool is_primitive = is<subr>(follow_function_indirection(function, false));
@@ -479,7 +478,6 @@ static Lisp_Object call_by_form(Lisp_Object function, Lisp_Object definition, Li
         return values;
     if (record != nil || next_event_count != events)
         record_values(function, form, values);
-    note_interactive_input_read();
     return apply_to_list(definition, values);
 }
 
