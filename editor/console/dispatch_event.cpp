@@ -212,11 +212,10 @@ static Lisp_Object forget_command_start(Lisp_Object is_typed)
 
 static void call_command(console* c, const event* e)
 {
-    Lisp_Object hook_error = cons(nil, nil);
-    gc_protect guard(hook_error);
     int depth = binding_depth();
     push_unwind_handler(forget_command_start, e->type_code == key_press ? t : nil);
-    keep_after_change_errors(hook_error);
+    // An error after a change could end the command between deleting text and inserting it elsewhere.
+    bind_hook_veto(hook_veto::before_changes);
     if (e->type_code == misc_user) {
         take_prefix_arg(c, e->misc_user.function);
         call_lisp_1(e->misc_user.function, e->misc_user.object);
@@ -224,10 +223,6 @@ static void call_command(console* c, const event* e)
         call_lisp_1(symbols.command_execute, this_command);
     }
     unwind_to_depth(depth);
-    if (Lisp_Object error = car_of(hook_error); error != nil) {
-        ding(nil, nil, nil);
-        echo_message("%s", as_string(text_for_report(error, error_message_string)).data);
-    }
 }
 
 static void run_command_for_event(command_builder* builder, Lisp_Object event)

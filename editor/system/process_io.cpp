@@ -78,7 +78,7 @@ static Lisp_Object restore_read_only(Lisp_Object buffer_and_value)
     return nil;
 }
 
-static void insert_into_buffer(process* p, const char* text, int size, Lisp_Object hook_error)
+static void insert_into_buffer(process* p, const char* text, int size)
 {
     buffer* b = as<buffer>(p->buffer);
     const marker* mark = as<marker>(p->mark);
@@ -92,7 +92,7 @@ static void insert_into_buffer(process* p, const char* text, int size, Lisp_Obje
     b->read_only = nil;
     bind_change_author(change_author::program);
     set_marker(p->mark, box_int(position), p->buffer);
-    keep_change_hook_errors(hook_error);
+    bind_hook_veto(hook_veto::none);
     size = insert_bytes_at(b, position, reinterpret_cast<const unsigned char*>(text), size, 0);
     if (b->live() && mark->owner == b) { // the hooks for changes run Lisp
         int end = std::min(marker_char_pos(mark) + size, b->zv_char);
@@ -110,28 +110,22 @@ uint32_t pieces_read;
 bool insert_at_process_mark(process* p, const char* text, int size)
 {
     bool failed;
-    Lisp_Object held = to_lisp(p), hook_error = cons(nil, nil);
-    gc_protect guard(held, hook_error);
+    Lisp_Object held = to_lisp(p);
+    gc_protect guard(held);
     Lisp_Object error = call_with_every_error_caught(
         [=] {
-            insert_into_buffer(p, text, size, hook_error);
+            insert_into_buffer(p, text, size);
             return nil;
         },
         &failed);
     if (!failed)
-        error = car_of(hook_error);
-    if (error == nil)
         return true;
     if (car_of(error) == errors.quit)
         signal(errors.quit, cdr_of(error));
-    if (failed || !std::exchange(p->hook_error_reported, true)) {
-        Lisp_Object reason =
-            text_for_report(error, [](Lisp_Object x) { return prin1_to_string(x, t); });
-        queue_warning_formatted(errors.error, shared.warning,
-                                "Error inserting the output of process %s: %s", name_text(p->name),
-                                name_text(reason));
-    }
-    return !failed;
+    std::string warning =
+        std::string("Error inserting the output of process ") + name_text(p->name);
+    queue_error_warning(warning.c_str(), error);
+    return false;
 }
 
 int process_read_output(process* p)

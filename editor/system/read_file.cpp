@@ -316,14 +316,13 @@ static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Obje
     if (b->base_buffer && visit != nil)
         signal_error_formatted("Cannot do file visiting in an indirect buffer");
     check_string(filename);
-    Lisp_Object buffer = to_lisp(b), value = nil, hook_error = cons(nil, nil);
+    Lisp_Object buffer = to_lisp(b), value = nil;
     file_read file{b, filename, visit != nil, replace != nil, start, end};
-    gc_protect guard(buffer, value, file.filename, hook_error);
+    gc_protect guard(buffer, value, file.filename);
     int depth = binding_depth();
-    // An error in a function for changes must not keep files from being read, such as the init file that sets it. Nor
-    // may it leave a text half replaced.
+    // An error in a hook must not keep files from being read, such as the init file that sets it.
     if (file.visit || file.replace)
-        keep_change_hook_errors(hook_error);
+        bind_hook_veto(hook_veto::none);
     if (file.replace)
         push_unwind_handler(restore_point, copy_marker(b->point_marker, nil));
     int group = file.replace ? open_change_group(b, 1, b->text->end_char)
@@ -361,11 +360,6 @@ static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Obje
     if (file.visit && b->live() && is_modified(b))
         note_unmodified(file, value == nil);
     unwind_to_depth(depth);
-    if (Lisp_Object error = car_of(hook_error); error != nil) {
-        if (car_of(error) == errors.quit)
-            signal(errors.quit, cdr_of(error));
-        queue_error_warning("Error in a function for changes", error);
-    }
     return value != nil ? value : list_of_two(file.filename, box_int(file.inserted));
 }
 

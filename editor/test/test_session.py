@@ -736,9 +736,11 @@ class Session(SessionTest):
     def test_errors_in_hooks_do_not_prevent_editing(self):
         self.write(".tessel", "(add-hook 'after-change-functions 'no-such-function)")
         self.start()
-        self.type("a", "void: no-such-function")
-        self.type("b", "ab\n", "void: no-such-function")
-        self.type(" one M-t", "one ab\n")  # the command is completed, and typed keys are kept
+        self.type("a", "`after-change-functions' (removing the function)")
+        self.type("b C-x 1", "ab\n")
+        # A command that moves text is completed.
+        self.type("""SPC one M-: (progn (add-hook 'after-change-functions '(lambda (&rest change) (error "No")))
+                     (transpose-words 1)) RET C-x 1""".replace("\n", " "), "one ab\n")
         self.type("M-:", "\nEval:")
         self.type("(", "\nEval: (")
         self.type("C-g", "\nQuit")

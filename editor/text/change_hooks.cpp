@@ -72,25 +72,18 @@ static Lisp_Object barf_if_buffer_read_only(Lisp_Object buffer, Lisp_Object star
 
 // ---- Hooks
 
-// Nil, or a cons whose car is set to the first error in a hook. With nil, the error ends the change.
-static Lisp_Object before_error_keeper, after_error_keeper;
+static hook_veto veto;
 
-static Lisp_Object restore_error_keepers(Lisp_Object saved)
+static Lisp_Object restore_veto(Lisp_Object saved)
 {
-    before_error_keeper = car_of(saved);
-    return after_error_keeper = cdr_of(saved);
+    veto = hook_veto(unbox_int(saved));
+    return nil;
 }
 
-void keep_after_change_errors(Lisp_Object keeper)
+void bind_hook_veto(hook_veto next)
 {
-    push_unwind_handler(restore_error_keepers, cons(before_error_keeper, after_error_keeper));
-    after_error_keeper = keeper;
-}
-
-void keep_change_hook_errors(Lisp_Object keeper)
-{
-    keep_after_change_errors(keeper);
-    before_error_keeper = keeper;
+    push_unwind_handler(restore_veto, box_int(int(veto)));
+    veto = next;
 }
 
 template <class... Argument>
@@ -98,21 +91,14 @@ static void run_change_hook(Lisp_Object hook, bool before, Argument... argument)
 {
     constexpr int count = int(sizeof...(argument)) + 1;
     Lisp_Object args[] = {hook, box_int(argument)...};
+    if (veto == hook_veto::none) {
+        run_hook_args_in_buffer(current_buffer_record, count, args, hook_mode::all, t);
+        return;
+    }
     int depth = binding_depth();
     watch_for_endless_hook(hook);
-    if (Lisp_Object keeper = before ? before_error_keeper : after_error_keeper; keeper != nil) {
-        bool failed;
-        Lisp_Object error = call_with_every_error_caught(
-            [&] { return run_hook_args_with_mode(count, args, hook_mode::all); }, &failed);
-        if (failed && car_of(error) == errors.quit && before_error_keeper == nil)
-            signal(errors.quit, cdr_of(error));
-        if (failed && car_of(keeper) == nil)
-            setcar(keeper, error);
-    } else if (before) {
-        run_hook_dropping_mistakes(count, args, hook_mode::all);
-    } else {
-        run_hook_args_with_mode(count, args, hook_mode::all);
-    }
+    run_hook_dropping_mistakes(count, args, hook_mode::all,
+                               !before && veto == hook_veto::before_changes);
     unwind_to_depth(depth);
 }
 
@@ -354,7 +340,7 @@ void define_change_primitives()
 void register_variables_insdel()
 {
     in_change_hooks = in_first_change_hook = false;
-    before_error_keeper = after_error_keeper = nil;
+    veto = hook_veto::all;
     before_change_functions = after_change_functions = before_change_function =
         after_change_function = first_change_hook = inhibit_read_only = nil;
     define_forwarded_variables(change_variables);

@@ -31,12 +31,10 @@ Lisp_Object erase_buffer(Lisp_Object buffer);
 bool announce_change(buffer* b, int* start, int* end, bool lock);
 void run_before_change_hooks(buffer* b, int start, int end);
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end);
-// Until the binding stack is unwound, errors in hooks do not end a change; the first one is stored in the car
-// of KEEPER.
-void keep_change_hook_errors(Lisp_Object keeper);
-// The same, but only for hooks that run after a change, and quitting still ends it. An error there could end a
-// command between deleting text and inserting it elsewhere.
-void keep_after_change_errors(Lisp_Object keeper);
+// Which hooks for changes can end a change by an error. Functions that fail in the others are removed from them, with a
+// warning.
+enum class hook_veto { all, before_changes, none };
+void bind_hook_veto(hook_veto next); // until the binding stack is unwound
 
 // Prepares a change of [START, END) in place, for transform_text. START and END are set to what remains of
 // the range; false: nothing does.

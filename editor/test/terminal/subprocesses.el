@@ -85,7 +85,7 @@
            (delete-process p)
            (buffer-substring))))
 
-(check "all output comes, in its order, although functions for changes fail; one warning tells that"
+(check "all output comes, in its order, although a function for changes fails; it is removed with a warning"
        '(("1\n2\n3\n\nProcess" t t) ("1\n2\n3\n\nProcess" t t))
        (mapcar '(lambda (hook)
                   (in-text ""
@@ -93,7 +93,7 @@
                            (p (start name (current-buffer) "for i in 1 2 3; do echo $i; sleep 0.05; done")))
                       (set (make-local-variable hook) '((lambda (&rest ignored) (setq calls (1+ calls)) (error "No"))))
                       (wait-for-end p)
-                      (list (buffer-substring 1 15) (> calls 2)
+                      (list (buffer-substring 1 15) (= calls 1)
                             (save-excursion
                               (set-buffer "*Warnings*")
                               (goto-char (point-min))
