@@ -36,7 +36,6 @@ extern event_queue current_command_keys; // copies of the keys of the running co
 Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt);
 Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt);
 Lisp_Object dispatch_event(Lisp_Object event);
-Lisp_Object discard_input();
 
 // If C-g was typed while a filter, a timeout or a hook ran between two keys, but did not quit it, it is read as a key.
 void read_late_quit_as_key();

@@ -91,7 +91,7 @@ void handle_internal_event(Lisp_Object event)
         break;
     case timeout:
         if (e->timeout.function != nil)
-            run_timeout(e->timeout.timeout_id, e->timeout.function, e->timeout.object);
+            run_timeout(e->timeout.timeout_id, e->timeout.function, e->timeout.object, false);
         break;
     case magic:
         backend_magic_event(e);

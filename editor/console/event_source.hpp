@@ -45,7 +45,7 @@ bool timeout_pending_p(int id, bool async);
 // again if it repeats.
 int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Object* object);
 // Calls the function of a timeout that has fired. Its errors become warnings: they must not end the command that waits.
-void run_timeout(int id, Lisp_Object function, Lisp_Object object);
+void run_timeout(int id, Lisp_Object function, Lisp_Object object, bool async);
 // SECONDS in milliseconds. Signals an error for impossible values.
 int64_t timeout_milliseconds(Lisp_Object seconds, bool zero_allowed);
 

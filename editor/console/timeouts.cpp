@@ -19,19 +19,12 @@
 #include "text/excursions.hpp"
 #include "text/undo.hpp"
 
-#include <utility>
-
-static constinit struct {
-    symbol_global inhibit_quit{"inhibit-quit"};
-} symbols;
-
 struct pending_timeout {
     int32_t id;       // as Lisp knows it
     int32_t timer_id; // of the timer that is armed for it
     Lisp_Object function, object;
     timeval due;
-    int64_t resignal_ms;         // 0: only once
-    bool error_reported = false; // of an earlier repetition
+    int64_t resignal_ms; // 0: only once
 };
 
 // The newest timeouts come first.
@@ -94,19 +87,13 @@ static Lisp_Object take_timeout(int32_t pending_timeout::*field, int id, bool as
     return nil;
 }
 
-// Null: none is pending.
-static pending_timeout* find_timeout(int id, bool async)
+bool timeout_pending_p(int id, bool async)
 {
     for (Lisp_Object rest = async ? async_timeout_list : timeout_list; rest != nil;
          rest = cdr_of(rest))
         if (timeout_in(car_of(rest)).id == id)
-            return &timeout_in(car_of(rest));
-    return nullptr;
-}
-
-bool timeout_pending_p(int id, bool async)
-{
-    return find_timeout(id, async) != nullptr;
+            return true;
+    return false;
 }
 
 void cancel_timeout(int id, bool async)
@@ -150,41 +137,18 @@ int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Objec
     return id;
 }
 
-// An endless function would lock the user out again and again.
-static void cancel_endless_timeout(const char* warning_text, int id, bool async)
+void run_timeout(int id, Lisp_Object function, Lisp_Object object, bool async)
 {
-    cancel_timeout(id, async);
-    queue_error_warning(warning_text, list_of_one(errors.quit));
-}
-
-void run_timeout(int id, Lisp_Object function, Lisp_Object object)
-{
-    bool failed;
+    const char* warning_text =
+        async ? "Error in asynchronous timeout callback" : "Error in timeout callback";
     bool region_stays = zquill_region_stays; // of the command that waits
-    call_watch watch = watch_call();
     int depth = binding_depth();
     bind_change_author(change_author::program);
-    // C-g ends the function, even if the command that waits inhibits quitting.
-    push_unwind_handler(restore_quit_flag, quit_flag);
-    quit_flag = nil;
-    bind_dynamically(symbols.inhibit_quit, nil);
-    Lisp_Object condition =
-        call_with_every_error_caught([&] { return call_lisp_1(function, object); }, &failed);
+    Lisp_Object value = call_lisp_1_trapping_errors(warning_text, function, object);
     unwind_to_depth(depth);
     zquill_region_stays = region_stays;
-    if (!failed)
-        return;
-    if (watch.was_quit())
-        discard_input(); // typed before C-g
-    pending_timeout* next = find_timeout(id, false);
-    if (next && watch.seems_endless())
-        cancel_endless_timeout("Error in timeout callback (disabling it)", id, false);
-    else if (car_of(condition) == errors.quit)
-        echo_message("Quit");
-    else if (!next || !std::exchange(next->error_reported, true))
-        queue_error_warning("Error in timeout callback", condition);
-    if (watch.was_quit())
-        quit_flag = t; // C-g is also for the command or question that waits
+    if (value == unbound_marker)
+        cancel_timeout(id, async); // the next call would probably fail too
 }
 
 void run_async_timeout(int timer_id)
@@ -192,14 +156,7 @@ void run_async_timeout(int timer_id)
     Lisp_Object function, object;
     int id = take_due_timeout(timer_id, true, &function, &object);
     gc_protect guard(function, object);
-    call_watch watch = watch_call();
-    int depth = binding_depth();
-    bind_change_author(change_author::program);
-    Lisp_Object value =
-        call_lisp_1_trapping_errors("Error in asynchronous timeout callback", function, object);
-    unwind_to_depth(depth);
-    if (value == unbound_marker && watch.seems_endless() && timeout_pending_p(id, true))
-        cancel_endless_timeout("Error in asynchronous timeout callback (disabling it)", id, true);
+    run_timeout(id, function, object, true);
 }
 
 // ---- Primitives
@@ -229,7 +186,7 @@ static Lisp_Object new_timeout(Lisp_Object seconds, Lisp_Object function, Lisp_O
 
 // (add-timeout SECS FUNCTION OBJECT &optional RESIGNAL)
 // Call FUNCTION with OBJECT in SECS seconds, or when the editor waits next after that.
-// SECS may be a float. With RESIGNAL, repeat the call every RESIGNAL seconds.
+// SECS may be a float. With RESIGNAL, repeat the call every RESIGNAL seconds, until it fails.
 // Return an id for `disable-timeout'.
 static Lisp_Object add_timeout(Lisp_Object seconds, Lisp_Object function, Lisp_Object object,
                                Lisp_Object resignal)
@@ -274,7 +231,6 @@ constinit primitive timeout_primitives[] = {
 
 void define_timeout_primitives()
 {
-    define_symbol_globals(symbols);
     define_primitives(timeout_primitives);
 }
 

@@ -125,6 +125,8 @@ static Lisp_Object note_trapped_error(const trapped_call& call, const call_watch
     bool is_quit = car_of(condition) == errors.quit;
     if (is_quit && call.allow_quit && !watch.seems_endless())
         return signal(errors.quit, cdr_of(condition));
+    if (watch.was_quit())
+        discard_input(); // typed before C-g
     if (call.hook != nil)
         set(call.hook, nil);
     if (is_quit && call.hook == nil)

@@ -163,7 +163,7 @@ class OnTerminal(FolderTest):
                 ("(set-process-sentinel (start-process \"p\" nil \"true\") (lambda (p text) (message \"busy\") (sit-for 0) "
                  "(while t (accept-process-output nil 1))))", "\nQuit"),
                 ("(set-process-filter (start-process \"p\" nil \"yes\") 'work)", "process filter (disabling it)"),
-                ("(add-async-timeout 0.1 'work nil 0.1)", "timeout callback (disabling it)")):
+                ("(add-async-timeout 0.1 'work nil 0.1)", "\nQuit")):
             with self.subTest(start):
                 self.evaluate(start)
                 self.expect("\nbusy")

@@ -207,10 +207,6 @@ class Session(SessionTest):
             self.type(f"""M-: (let ((f '(lambda (&rest ignored) (read-string "Name: ")))) {call}) RET""", "\nName:")
             self.type("C-g", "\nQuit")
             self.assertNotIn("Warnings", self.terminal.screen.text())
-        # This also works while a command waits with `inhibit-quit'.
-        self.type("""M-: (let ((f '(lambda (ignored) (setq heard (list inhibit-quit))))) (add-timeout 0.1 f nil)
-                     (let ((inhibit-quit t)) (setq quit-flag t) (sleep-for 0.5) (prog1 (cons quit-flag heard)
-                     (setq quit-flag nil)))) RET""".replace("\n", " "), "(t nil)")
 
     def test_a_timeout_does_not_deactivate_the_region(self):
         self.start()
@@ -618,7 +614,7 @@ class Session(SessionTest):
         self.type("M-: (add-hook 'post-command-hook 'no-such-function) RET", "*Warnings*",
                   "Error in `post-command-hook'")
         # An error in a timeout does not answer a question.
-        self.type('''M-: (progn (add-timeout 0.1 'no-such-function nil 0.1) (y-or-n-p "Sure?")) RET''',
+        self.type('''M-: (progn (add-timeout 0.1 'error "No" 0.1) (y-or-n-p "Sure?")) RET''',
                   "Sure?", "Error in timeout callback")
         self.type("y", "\nt")
         self.type("M-: (enqueue-eval-event 'print '(a list)) RET", "\n(a list)")
@@ -758,7 +754,7 @@ class Session(SessionTest):
         self.type("C-g", "`before-change-functions' (setting hook to nil)")
         self.type("M-: (add-timeout 0.1 '(lambda (x) (message \"on and on\") (while t)) nil 0.1) RET", "\non and on")
         time.sleep(1)
-        self.type("C-g", "Error in timeout callback (disabling it): (quit)")
+        self.type("C-g", "\nQuit")
         self.type("M-: (add-hook 'pre-idle-hook '(lambda () (signal 'quit nil))) RET", "\n(")
         self.type("f", "abcdef\n")
         os.unlink(self.path(".tessel"))

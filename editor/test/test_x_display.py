@@ -421,7 +421,7 @@ class Input(OnDisplay):
         terminal.type(b"\x18")
         time.sleep(0.1)
         terminal.type(b"\x07")
-        self.expect("(quit)")
+        terminal.expect("Quit")
         terminal.type(b"d")
         terminal.expect("ad\n")
 
