@@ -46,7 +46,7 @@ Lisp_Object help_char, help_form;
 static Lisp_Object last_input_event, last_input_char, last_input_time;
 
 static constinit struct {
-    symbol_global auto_save_hook{"auto-save-hook"}, auto_save_in_pause{"auto-save-in-pause"};
+    symbol_global auto_save_in_pause{"auto-save-in-pause"};
 } symbols;
 
 // ---- Auto-saves
@@ -56,26 +56,10 @@ void reset_auto_save_keystroke_count()
     keys_since_auto_save = 0;
 }
 
-static bool auto_save_reporting_errors()
-{
-    bool failed;
-    Lisp_Object condition =
-        call_with_every_error_caught([] { return do_auto_save(nil, nil); }, &failed);
-    if (failed && car_of(condition) != errors.quit) // C-g is no error
-        queue_error_warning("Error in auto-saving", condition);
-    return !failed;
-}
-
-// Errors come from `auto-save-hook'. After one, the texts are saved without the hook, and the key is handled normally.
 static void auto_save_now()
 {
     keys_since_auto_save = 0;
-    if (auto_save_reporting_errors())
-        return;
-    int depth = binding_depth();
-    bind_dynamically(symbols.auto_save_hook, nil);
-    auto_save_reporting_errors();
-    unwind_to_depth(depth);
+    do_auto_save(nil, nil);
 }
 
 static void auto_save_when_due()

@@ -46,10 +46,7 @@ The editor calls this for the first frame without a minibuffer."
   (interactive)
   (if (eq (console-type) 'x)
       (iconify-frame)
-    ;; The user may end the editor from the shell. An error may come from `auto-save-hook'.
-    (condition-case nil
-        (do-auto-save)
-      (error (let (auto-save-hook) (do-auto-save))))
+    (do-auto-save) ; the user may end the editor from the shell
     (suspend-quill)))
 
 (defun find-file-other-frame (name)

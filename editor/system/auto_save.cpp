@@ -267,7 +267,7 @@ Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
     quit_flag = nil;
     bool quiet = no_message != nil || selected_frame_asks() || preparing_for_armageddon;
     if (!preparing_for_armageddon)
-        run_hook_symbol(symbols.auto_save_hook);
+        run_hook_trapping_errors("Error in `auto-save-hook'", symbols.auto_save_hook);
     choose_files_for_notes();
     Lisp_Object list_file = expanded_list_file_name(), buffers = nil;
     gc_protect guard(list_file, buffers);

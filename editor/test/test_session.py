@@ -764,7 +764,7 @@ class Session(SessionTest):
         self.type("M-: (setq executing-kbd-macro t) RET", "\nt")
         self.type("c", "ababc\n")
         self.type("M-: (add-hook 'auto-save-hook 'no-such-function) RET", "\n(no-such-function")
-        self.type("d" * 300, "Error in auto-saving: (void-function no-such-function)", "--C306")
+        self.type("d" * 300, "Error in `auto-save-hook': (void-function", "--C306")
         self.assertEqual(self.content(self.path("#text#"))[:6], "ababcd")  # auto-saved in spite of the error
         # A quit in the hook causes no warning.
         self.type("M-: (setq auto-save-hook '((lambda () (signal 'quit nil)))) RET", "(quote quit)")
