@@ -157,26 +157,15 @@ static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object second
     int depth = binding_depth();
     Lisp_Object id = wait == 0 ? nil : box_int(schedule_timeout(wait, 0, nil, nil, false));
     push_unwind_handler(disable_timeout_unwind, id);
-    // A filter that is called while text is written to a process may wait for the reply to all of it. So go on writing
-    // every 20 ms.
-    if ((id != nil || process != nil) && write_more_to_processes())
-        push_unwind_handler(disable_timeout_unwind,
-                            box_int(schedule_timeout(20, 20, nil, nil, false)));
     bind_change_author(change_author::awaited_program);
     nested_wait_flag = true;
-    Lisp_Object result = nil;
     const auto* p = process == nil ? nullptr : as<struct process>(process);
     const uint32_t& pieces = p ? p->pieces_read : pieces_read;
     uint32_t pieces_before = pieces;
     Lisp_Object status_before = p ? p->status : nil;
-    while (result == nil) {
-        write_more_to_processes();
+    for (;;) {
         bool any_changed = notify_process_status_changes();
-        if (pieces != pieces_before) { // reporting that a process ended reads its last output
-            result = t;
-            break;
-        }
-        if (p ? p->status != status_before : any_changed)
+        if (pieces != pieces_before || (p ? p->status != status_before : any_changed))
             break;
         if (id != nil ? !timeout_pending_p(unbox_int(id), false)
             : p       ? !may_report_more(p)
@@ -184,16 +173,12 @@ static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object second
             break;
         quit_check();
         next_event_from_source(event, false);
-        const struct event* e = as_event(event);
-        if (e->type_code == event_type_code::process &&
-            (process == nil || e->process.process == process))
-            result = t;
         handle_or_leave(event);
     }
     unwind_to_depth(depth);
     deallocate_event(event);
     set_buffer_if_live(buffer);
-    return result;
+    return box_bool(pieces != pieces_before);
 }
 
 void wait_until_condition(bool (*predicate)(void* argument), void* argument)

@@ -6,7 +6,7 @@
 
 #include "core/define.hpp"
 
-#include <cstddef>
+#include <string>
 
 struct process : lcrecord_head {
     Lisp_Object name, command;
@@ -20,12 +20,11 @@ struct process : lcrecord_head {
     int32_t tick, update_tick; // changes of its status, and how many of them were reported
     uint32_t pieces_read;      // how often output was read
     bool core_dumped, kill_without_query;
-    bool hook_error_reported; // only the first error in a hook is reported
-    bool from_descriptors;    // made from open descriptors; the end of its output does not end it
-    bool output_watched;      // maintained by the event source
-    bool lacks_room;          // output could not be inserted, and is not read until there is input
-    bool input_ends;          // as soon as UNSENT is written
-    struct process_input* unsent; // null unless text is being written; more may be added
+    bool from_descriptors; // made from open descriptors; the end of its output does not end it
+    bool output_watched;   // maintained by the event source
+    bool lacks_room;       // output could not be inserted, and is not read until there is input
+    bool input_ends;       // as soon as UNSENT is written
+    std::string* unsent;   // null unless text is being written; more may be added
     static record_type_pair type;
 };
 
@@ -56,8 +55,6 @@ Lisp_Object set_process_filter(Lisp_Object process, Lisp_Object filter); // t: t
 // ---- Output and input (process_io.cpp)
 
 int process_read_output(process* p); // bytes read; 0: the end; -1: see errno
-// Writes as much pending input as the processes take now. False: there is none.
-bool write_more_to_processes();
 // Inserts TEXT into the process's live buffer. False: that failed, and a warning gives the reason.
 bool insert_at_process_mark(process* p, const char* text, int size);
 // Calls a filter or sentinel. False: the user had to quit it.

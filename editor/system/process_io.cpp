@@ -154,11 +154,6 @@ int process_read_output(process* p)
 
 // ---- Input
 
-struct process_input {
-    std::string text;
-    size_t sent = 0;
-};
-
 // Returns when P takes input, when another process has output, or after a second. P may wait for the editor
 // to read its output first.
 static void wait_until_writable(process* p)
@@ -182,32 +177,6 @@ static ptrdiff_t write_without_sigpipe(int descriptor, const char* bytes, size_t
     install_signal_handler(SIGPIPE, previous);
     errno = saved_errno;
     return result;
-}
-
-static ptrdiff_t write_more(const process* p)
-{
-    process_input& input = *p->unsent;
-    ptrdiff_t count = write_without_sigpipe(p->outfd, input.text.data() + input.sent,
-                                            input.text.size() - input.sent);
-    if (count > 0) {
-        input.sent += size_t(count);
-        if (input.sent > input.text.size() / 2)
-            input.text.erase(0, std::exchange(input.sent, 0));
-    }
-    return count;
-}
-
-bool write_more_to_processes()
-{
-    bool any = false;
-    for (Lisp_Object tail = process_list; is_cons(tail); tail = cdr_of(tail)) {
-        const process* p = as<process>(car_of(tail));
-        if (p->unsent && p->outfd >= 0 && p->unsent->sent < p->unsent->text.size()) {
-            any = true;
-            write_more(p);
-        }
-    }
-    return any;
 }
 
 // If this returns false, errno says why.
@@ -240,21 +209,24 @@ static void write_to_process(process* p, std::string text)
     if (p->lacks_room)
         set_process_filter(held, nil); // tries to insert the output again
     if (p->unsent && p->outfd >= 0) {
-        if (p->unsent->text.size() + text.size() > most_positive_integer)
+        if (p->unsent->size() + text.size() > most_positive_integer)
             signal_error_formatted("Process %s takes no input", name_text(p->name));
         if (!p->input_ends)
-            p->unsent->text += text;
+            *p->unsent += text;
         return;
     }
     int depth = binding_depth();
     push_unwind_handler(end_writing, held);
-    process_input input{std::move(text)};
-    p->unsent = &input;
+    p->unsent = &text;
+    size_t sent = 0;
     do {
         if (p->outfd < 0)
             signal_error_with_object("Process not open for writing", to_lisp(p));
-        if (write_more(p) >= 0)
+        ptrdiff_t count = write_without_sigpipe(p->outfd, text.data() + sent, text.size() - sent);
+        if (count >= 0) {
+            sent += size_t(count);
             continue;
+        }
         if (errno == EPIPE) {
             set_process_status(p, process_symbols.exit, 256, false);
             close_process_channels(p);
@@ -263,7 +235,7 @@ static void write_to_process(process* p, std::string text)
         if (errno != EAGAIN)
             signal_file_error_errno("writing to process", list_of_one(to_lisp(p)));
         wait_until_writable(p);
-    } while (input.sent < input.text.size());
+    } while (sent < text.size());
     unwind_to_depth(depth);
 }
 

@@ -125,7 +125,6 @@
          (set-process-filter (start "other" nil "sleep 0.1; echo answer")
                              '(lambda (process output)
                                 (process-send-string p output)
-                                (while (not (string-match "answer" got)) (accept-process-output p))
                                 (process-send-eof p)))
          (process-send-string p text)
          (wait-for-end p)
