@@ -30,17 +30,6 @@ static constinit struct {
         start_open{"start-open"}, end_open{"end-open"};
 } symbols;
 
-// The number of bytes before point that start the letter that C continues; 0 if C continues none.
-static int size_of_begun_letter(const buffer* b, unsigned char c)
-{
-    if (!continues_letter(c))
-        return 0;
-    char before[longest_letter];
-    int count = std::min(longest_letter, b->point_char - b->begv_char);
-    copy_text(b, b->point_char - count, b->point_char, before);
-    return size_of_begun_letter({before, size_t(count)});
-}
-
 // ---- One character
 
 // Whether a character at START overwrites a tab there: only if it fills the tab's last column.
@@ -50,28 +39,24 @@ static bool overwrites_tab(buffer* b, int start)
     return width < 1 || width > 20 || (column_at_position(b, start, false) + 1) % width == 0;
 }
 
-// The number of bytes after point that C overwrites. A letter of several bytes overwrites another one when its
-// last byte is typed; a combining mark overwrites nothing.
-static int size_of_overwritten(buffer* b, unsigned char c)
+// The number of bytes after point that LETTER overwrites. A combining mark overwrites nothing.
+static int size_of_overwritten(buffer* b, std::string_view letter)
 {
-    if (b->overwrite_mode == nil || b->point_char == b->zv_char)
+    int size = int(letter.size()), start = b->point_char;
+    if (b->overwrite_mode == nil || start == b->zv_char)
         return 0;
     if (b->overwrite_mode == symbols.overwrite_mode_binary)
-        return 1;
-    int next = text_byte(b, b->point_char), start = b->point_char - size_of_begun_letter(b, c);
-    std::string letter(size_t(b->point_char - start), 0);
-    copy_text(b, start, b->point_char, letter.data());
-    letter += char(c);
-    bool is_complete =
-        size_of_begun_letter(letter) == 0 && first_letter(letter).bytes == int(letter.size());
-    if (c == '\n' || next == '\n' || !is_complete || (next == '\t' && !overwrites_tab(b, start)))
+        return std::min(size, b->zv_char - start);
+    int next = text_byte(b, start);
+    if (letter == "\n" || next == '\n' || first_letter(letter).bytes < size ||
+        (next == '\t' && !overwrites_tab(b, start)))
         return 0;
-    return letter_end(b, b->point_char) - b->point_char;
+    return letter_end(b, start) - start;
 }
 
-static void overwrite(buffer* b, unsigned char c)
+static void overwrite(buffer* b, std::string_view letter)
 {
-    if (int size = size_of_overwritten(b, c))
+    if (int size = size_of_overwritten(b, letter))
         delete_text_range(b, b->point_char, b->point_char + size, 0);
 }
 
@@ -88,13 +73,13 @@ static void insert_and_fill(buffer* b, unsigned char c)
         move_buffer_point(b, std::min(b->point_char + 1, b->zv_char));
 }
 
-static void give_face()
+static void give_face(int size)
 {
     if (self_insert_face == nil ||
         symbol_value_or_nil(symbols.last_command) != self_insert_face_command)
         return;
     Lisp_Object end = box_int(current_buffer_record->point_char),
-                start = box_int(unbox_int(end) - 1);
+                start = box_int(unbox_int(end) - size);
     call_lisp(symbols.put_text_property, start, end, symbols.face, self_insert_face);
     call_lisp(symbols.put_text_property, start, end, symbols.start_open, t);
     call_lisp(symbols.put_text_property, start, end, symbols.end_open, nil);
@@ -109,12 +94,14 @@ static bool wants_blink(const buffer* b, unsigned char c)
            symbol_value_or_nil(symbols.executing_kbd_macro) == nil;
 }
 
-static void self_insert_char(unsigned char c, bool more_follow)
+static void self_insert(std::string_view letter, bool more_follow)
 {
+    auto c = (unsigned char)letter[0];
+    int size = int(letter.size());
     buffer* b = current_buffer_record;
     Lisp_Object buffer = to_lisp(b);
     gc_protect guard(buffer);
-    overwrite(b, c);
+    overwrite(b, letter);
     if (b->live() && b->read_only == nil && !syntax_of(b->syntax_table, c).is_word())
         expand_typed_abbrev();
     if (!b->live())
@@ -122,10 +109,10 @@ static void self_insert_char(unsigned char c, bool more_follow)
     if ((c == ' ' || c == '\n') && !more_follow && b->auto_fill_function != nil)
         insert_and_fill(b, c);
     else
-        insert_byte_char_at(b, -1, c, 0);
+        insert_bytes_at(b, -1, (const unsigned char*)letter.data(), size, 0);
     if (!b->live())
         return;
-    give_face();
+    give_face(size);
     if (!more_follow && wants_blink(b, c))
         call_lisp_0(blink_paren_function);
 }
@@ -159,13 +146,11 @@ static std::string whole_letter(unsigned char first)
 static Lisp_Object self_insert_command(Lisp_Object count)
 {
     check_integer(count);
-    unsigned char c = character_byte(typed_character());
-    std::string letter = whole_letter(c);
-    for (int left = unbox_int(count); left > 0; --left)
-        for (char byte : letter) {
-            quit_check();
-            self_insert_char((unsigned char)byte, left > 1);
-        }
+    std::string letter = whole_letter(character_byte(typed_character()));
+    for (int left = unbox_int(count); left > 0; --left) {
+        quit_check();
+        self_insert(letter, left > 1);
+    }
     return nil;
 }
 
@@ -173,7 +158,8 @@ static Lisp_Object self_insert_command(Lisp_Object count)
 // Insert CHARACTER as if it had been typed.
 static Lisp_Object self_insert_internal(Lisp_Object character)
 {
-    self_insert_char(character_byte(character_argument(character)), false);
+    char c = char(character_byte(character_argument(character)));
+    self_insert({&c, 1}, false);
     return nil;
 }
 

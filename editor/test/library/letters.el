@@ -77,6 +77,7 @@
        ("|abc" (let ((overwrite-mode t)) (type-keys "é́ж")) "é́ж|c")
        ("a|ècd" (let ((overwrite-mode t)) (type-keys "\C-u2é")) "aéé|d")
        ("a|\t" (let ((overwrite-mode t)) (type-keys "é")) "aé|\t")
+       ("a|bc" (let ((overwrite-mode t)) (set-mark 3) (type-keys "é") (goto-char (mark t)) (insert "-")) "a-|éc")
        ("|é́b" (let ((overwrite-mode t)) (type-keys "x")) "x|b")
        ("|éb" (let ((overwrite-mode 'overwrite-mode-binary)) (type-keys "x")) "x|\251b")
        ("|" (progn (global-set-key "\C-cg" 'global-set-key)
