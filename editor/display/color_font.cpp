@@ -301,7 +301,7 @@ static Lisp_Object list_fonts(Lisp_Object pattern, Lisp_Object device)
 
 // ---- Specifiers that belong to faces
 
-// Return the specifier for [FACE PROPERTY]. Without PROPERTY, it is the property that X stores.
+// Return the specifier for [FACE PROPERTY]. PROPERTY is by default the one that X belongs to.
 static Lisp_Object inherited_property(Lisp_Object x, Lisp_Object instantiator,
                                       const char* unattached)
 {

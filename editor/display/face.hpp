@@ -57,7 +57,8 @@ struct face_cache_element {
     uint16_t specified_bits;    // property_bit of each property that the face itself specifies
     uint8_t attribute_bits;     // bits of face_attribute
     bool changed;               // since the window was last drawn
-    bool updated, font_current; // in this pass of redisplay
+    bool updated;               // looked up in this pass of redisplay
+    bool font_current;          // the font was looked up in this pass of redisplay
 
     bool has(face_attribute attribute) const { return attribute_bits & attribute; }
     // For window systems. A terminal exchanges the colours itself.
@@ -95,9 +96,9 @@ int face_cache_index_for_face(window* w, Lisp_Object face);
 int face_cache_index_for_extents(window* w, extent_span_view* view);
 struct font_instance* face_cache_font(window* w, int index); // updates the element first
 void reset_face_cache(window* w);
-void mark_face_cache_not_updated(window* w); // before the window is redrawn
-void mark_face_cache_clean(window* w);       // after the window is redrawn
-void mark_all_faces_unchanged();             // after a complete pass of redisplay
+void mark_face_cache_not_updated(window* w); // call before the window is redrawn
+void mark_face_cache_clean(window* w);       // call after the window is redrawn
+void mark_all_faces_unchanged();             // call after a complete pass of redisplay
 void mark_face_cache(face_cache* cache, mark_function mark);
 void free_face_cache(face_cache* cache);
 void define_face_cache_symbols();

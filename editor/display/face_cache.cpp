@@ -1,5 +1,5 @@
 // The face cache of a window. Redisplay merges the faces of all extents over a piece of text. The
-// cache holds the values of each face and of each merge, and a rune holds the index of its element.
+// cache has an element for each face and each merged one. A rune stores the index of its element.
 
 #include "core/allocate.hpp"
 #include "core/lists.hpp"
@@ -199,7 +199,8 @@ int face_cache_index_for_extents(window* w, extent_span_view* view)
     }
     if (indices.cur == 0)
         return default_face_index;
-    face_cache_index_for_face(w, default_face_object); // has the properties that the others lack
+    // Update the default face: it has the properties that the others lack.
+    face_cache_index_for_face(w, default_face_object);
     return merged_element_index(w, indices);
 }
 

@@ -56,7 +56,7 @@ bool glyph_contrib_p_instance(Lisp_Object glyph, Lisp_Object domain);
 int glyph_cache_index(window* w, Lisp_Object glyph);
 const glyph_cache_entry& built_in_glyph_metrics(window* w, built_in_glyph which);
 void reset_glyph_cache(window* w);
-void refresh_builtin_glyph_cache_entries(window* w); // before the window is redrawn
+void refresh_builtin_glyph_cache_entries(window* w); // call before the window is redrawn
 void mark_glyph_cache(glyph_cache* cache, mark_function mark);
 // Return the display table for text in that face: a vector of 256 elements, or nil.
 Lisp_Object display_table_for_face(window* w, int face_index);

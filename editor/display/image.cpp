@@ -331,7 +331,7 @@ static Lisp_Object cached_image(device* d, Lisp_Object instantiator, int mask, L
     gc_protect guard_instances(instances);
     Lisp_Object instance = gethash(key, instances, unbound_marker);
     if (instance == unbound_marker) {
-        puthash(key, nil, instances); // remains if there is an error
+        puthash(key, nil, instances); // nil remains if there is an error
         instance = instantiate(to_lisp(d), instantiator, foreground, background, mask);
         puthash(key, instance, instances);
     }

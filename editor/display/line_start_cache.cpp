@@ -111,7 +111,7 @@ static int line_start(const cache_use& cache, int position)
     return scan_to_newline_quiet(const_cast<buffer*>(cache.b), position, -1);
 }
 
-// Add all screen lines from the start of the buffer line with FROM up to the cache.
+// Add the screen lines before the cached ones, from the start of the buffer line with FROM.
 static void extend_back_to(cache_use& cache, int from)
 {
     int start = line_start(cache, from), end = cache.start();
@@ -160,7 +160,7 @@ static void cover_range(cache_use& cache, int from, int to)
     }
     if (!cache.empty()) {
         if (from < cache.start()) {
-            to = std::max(to, cache.end()); // even if cached lines are dropped
+            to = std::max(to, cache.end()); // add the cached lines again if they are dropped
             extend_back_to(cache, from);
         }
         extend_forward_to(cache, to);

@@ -38,7 +38,7 @@ struct line_writer {
     cursor_search cursor = cursor_search::ended;
     int cursor_position = 0;
     int cursor_rune = -1;          // its index, once it was found
-    bool within_character = false; // adding its later runes, which cannot have the cursor
+    bool within_character = false; // adding a character's later runes, which get no cursor
     bool at_line_end = false;      // cut a glyph that does not fit, instead of moving it
 
     // For a window that is scrolled horizontally.

@@ -60,7 +60,7 @@ static void place_whitespace_glyphs(margin& m, int& outer_room, int& inner_room)
 // Glyphs that do not fit into the inner area move to the outer one.
 static void place_inside_glyphs(margin& m, int& outer_room, int inner_room)
 {
-    // If a whitespace glyph had to move to the outer area, these should follow it.
+    // If a whitespace glyph had to move to the outer area, the inside glyphs should follow it.
     int wanted_room = total_width(m, margin_place::outer_whitespace) > 0 ? 0 : inner_room;
     int total = 0;
     for_each_of(m, glyph_layout::inside_margin,

@@ -46,7 +46,7 @@ static bool is_up_to_date(const window* w)
 static int current_position(const window* w, int position)
 {
     if (!shows_drawn_buffer(w))
-        return w->is_minibuffer() ? position : 0; // a message hides the question
+        return w->is_minibuffer() ? position : 0; // a minibuffer may show a message instead
     const buffer* b = as<buffer>(w->shown_buffer);
     if (position == 0 || is_up_to_date(w) || b->unchanged_at_start < 0)
         return position;

@@ -191,7 +191,7 @@ static output keep_start(window_refresh& r)
                          r.b->zv_char);
     if (r.selected)
         move_buffer_point(r.b, r.point);
-    else // the modeline shows it
+    else // the modeline shows point
         place_marker(w->point_marks[CURRENT_LINES], box_int(r.point), w->shown_buffer, false);
     regenerate_window_lines(w, r.start, r.point, DESIRED_LINES);
     return output::everything;

@@ -35,7 +35,7 @@ Lisp_Object redisplay_device(Lisp_Object device, Lisp_Object no_preempt);
 
 // Whether W has a question, but the selected frame uses another minibuffer.
 bool asks_for_other_frame(window* w);
-// Whether W is a minibuffer without a question that the selected frame does not use.
+// Whether W is a minibuffer that has no question, and the selected frame uses another one.
 bool is_inactive_minibuffer(window* w);
 bool minibuffers_are_synchronized(buffer* b); // inactive minibuffers also show B's text
 bool truncates_in_narrow_windows(Lisp_Object buffer);

@@ -24,7 +24,7 @@ constexpr uint32_t everything_looks_new = change_bits(change_kind::faces, change
 
 namespace {
 struct cursor_area {
-    int start = 0, width = 0, height = 0; // width 0: none
+    int start = 0, width = 0, height = 0; // width 0: no cursor
 
     bool operator==(const cursor_area&) const = default;
 };
@@ -103,7 +103,7 @@ static const face_cache_element* faces_if_any_changed(const window* w)
     return nullptr;
 }
 
-// A buffer can have its own background. In batch mode the face cache is empty.
+// Whether W's background changed: a buffer can have its own. In batch mode, the cache is empty.
 static bool has_new_background(window* w)
 {
     return w->face_cache->cur > 0 && (*w->face_cache)[default_face_index].changed;

@@ -17,8 +17,8 @@ struct wlib_scrollbar_values {
 
 void refresh_window_scrollbars(window* w, bool active);
 void release_window_scrollbars(window* w);    // makes them available to other windows of the frame
-void setup_frame_scrollbar_state(frame* f);   // of a new frame
-void release_frame_scrollbar_pools(frame* f); // before it is deleted
+void setup_frame_scrollbar_state(frame* f);   // call for a new frame
+void release_frame_scrollbar_pools(frame* f); // call before the frame is deleted
 // These call the Lisp library to set up the scrollbars of a new device, and of the first device on
 // a window system.
 void init_device_scrollbars(device* d);

@@ -1,4 +1,4 @@
-// Specifiers: display properties whose value depends on the window, frame or device that asks. A
+// Specifiers: display properties that can have a different value in each window, frame or device. A
 // specification for a buffer takes precedence over those for the window, its frame and its device,
 // and over the global one. Each is a list of (TAG-SET . INSTANTIATOR).
 #pragma once
@@ -157,7 +157,7 @@ Lisp_Object error_behavior_to_lisp(errb_mode errb);
 // ---- Values (specifier_instancing.cpp)
 
 // Return the value in DOMAIN, which is a window, frame or device, or the unbound marker when there
-// is none. For no MATCHSPEC pass the unbound marker.
+// is none. Without a matchspec, pass the unbound marker.
 Lisp_Object instantiate_specifier(Lisp_Object specifier, Lisp_Object matchspec, Lisp_Object domain,
                                   errb_mode errb, bool no_quit, bool no_fallback, int depth);
 inline Lisp_Object instantiate_specifier_quietly(Lisp_Object specifier, Lisp_Object domain)

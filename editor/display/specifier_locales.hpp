@@ -7,7 +7,7 @@
 
 enum class locale_type { global, device, frame, window, buffer };
 constexpr locale_type local_types[] = {locale_type::buffer, locale_type::window, locale_type::frame,
-                                       locale_type::device}; // in the order of all searches
+                                       locale_type::device}; // in the order that searches use
 
 bool is_valid_locale(Lisp_Object x);
 bool is_valid_domain(Lisp_Object x);

@@ -29,7 +29,7 @@ enum class delimiter { none, starter_begun, starter_complete, ender_begun };
 struct syntax_scan_state {
     int region_start; // a position outside of strings, comments and parentheses
     int scanned_to;
-    int region_end; // of the expression that starts there; less than region_start: unknown
+    int region_end; // end of the expression at region_start; less than that: unknown
     struct buffer* buffer;
     text_context context;
     delimiter delimiter_seen;

@@ -1,5 +1,5 @@
 // Toolbars: the buttons at each side of a frame, their places, and when to draw them. The window
-// system draws them. Without one, the functions here do nothing.
+// system draws them. Terminals have none.
 
 #include "display/toolbar.hpp"
 

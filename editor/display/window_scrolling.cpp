@@ -204,7 +204,8 @@ static int start_below(window* w, int lines)
     return new_start <= start || (moved < lines && end_shown) ? 0 : new_start;
 }
 
-// The same for LINES further up, or for a screenful if LINES is 0.
+// Return the window start LINES further up, or a screenful if LINES is 0. Return 0 if
+// the window already shows the start of the text.
 static int start_above(window* w, int lines)
 {
     int start = start_position(w), moved;
