@@ -26,7 +26,7 @@ static std::string visible(std::string_view text)
     static const bool utf8 = is_utf8();
     constexpr char page_end = '\f'; // harmless, and used in listings
     std::string shown;
-    int rest = 0; // number of bytes that the current letter still has
+    int rest = 0; // how many bytes of the current letter are left
     for (size_t i = 0; i < text.size(); ++i) {
         auto c = static_cast<unsigned char>(text[i]);
         bool is_high_control = c >= 0x80 && c < 0xa0;

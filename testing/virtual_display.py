@@ -62,7 +62,7 @@ FUNCTIONS = {
 
 
 def bind(kind, functions):
-    """Add functions of the X libraries to the class kind."""
+    """Add functions of the X libraries to the class `kind`."""
     libraries = {"XTest": "libXtst.so.6", "XFixes": "libXfixes.so.3"}
     for name, (result, *arguments) in functions.items():
         library = next((file for prefix, file in libraries.items() if name.startswith(prefix)), "libX11.so.6")
@@ -72,7 +72,7 @@ def bind(kind, functions):
 
 
 class VirtualDisplay:
-    """It has no window manager: windows have the place and size that the program chooses."""
+    """Has no window manager, so windows have the place and size that the program chooses."""
 
     def __init__(self, screen="1000x800x24"):
         if not hasattr(VirtualDisplay, "XSync"):
@@ -110,7 +110,7 @@ class VirtualDisplay:
         return result
 
     def titles(self):
-        """Return the visible windows by title."""
+        """Return a dictionary of the visible windows, by title."""
         children, count, found = POINTER(c_ulong)(), c_uint(), {}
         nothing = (c_ulong * 2)()
         self.sync()

@@ -81,7 +81,7 @@ static void gather_description(installation& install)
     };
     record_variable("NIC_CARD_NAME", NAME);
     record_variable("TOPOLOGY", TOPOLOGY);
-    // The parameter has a blank after each module.
+    // NIC_DEPEND has a blank after each module, also after the last.
     if (const word_list modules = all_words(install.index, DEPEND); !modules.empty())
         install.record_text("NIC_DEPEND", join(modules) + " ");
     install.record_text("BCFGPATH", bcfgfiles[install.index].path);

@@ -112,7 +112,7 @@ static bool find_moved_boards(std::vector<missing_board>& missing)
     return true;
 }
 
-// If another board has been configured with a missing board's element, gives it the backup key.
+// If another board has been configured with a missing board's element, links it to the backup key.
 static bool relink_elements(std::vector<missing_board>& missing)
 {
     for (missing_board& board : missing) {

@@ -44,7 +44,8 @@ void remove_interface(const std::string& interface)
 
 // --- The table of MDI boards: "net2:e3B1:N:0::N" ---
 
-// An interrupted installation may have left a line for the same interface.
+// Adds the board's line. Replaces any line that an interrupted installation has left for the same
+// interface.
 static bool add_dlpimdi_line(const installation& install)
 {
     const std::string path = nd_folder("dlpimdi"), net = "net" + std::to_string(install.net) + ":";
@@ -273,7 +274,7 @@ static bool link_program()
 {
     const std::string link = at(program_link);
     std::error_code problem;
-    if (fs::exists(link, problem)) // follows the link
+    if (fs::exists(link, problem)) // checks the link's target
         return true;
     std::string program = fs::read_symlink("/proc/self/exe", problem);
     constexpr std::string_view mark = " (deleted)"; // an upgrade may have replaced the program

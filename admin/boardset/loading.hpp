@@ -4,7 +4,7 @@
 
 #include <string>
 
-// Rejects a file with errors, and reports them.
+// Loads one file. If it has errors, reports them and rejects the file.
 void read1bcfg(const std::string& path);
 
 // Loads every file root/DRIVER/NAME.bcfg.

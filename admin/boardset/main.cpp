@@ -19,7 +19,7 @@
 #include <cstdlib>
 #include <unistd.h>
 
-// Errors that were not reported yet make the program fail.
+// If errors have not been shown to the user yet, prints them and makes the program fail.
 static void report_pending_errors()
 {
     // Ignore a reader that has closed the pipe, but report a full disk.

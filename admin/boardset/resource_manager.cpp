@@ -196,7 +196,8 @@ int resput(const std::string& key, const std::string& assignments)
     return 0;
 }
 
-// Texts never contain this character, so they stay whole. as_bounds() splits a range with it.
+// No text contains this delimiter, so put_value() stores each text whole. as_bounds() puts it
+// between the bounds of a range.
 static constexpr char rare_delimiter = '\1';
 
 int put_value(int key, const std::string& parameter, const std::string& value)

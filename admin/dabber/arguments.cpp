@@ -45,7 +45,7 @@ bool parse_address_arg(std::string_view argument, patch_request& request)
 }
 
 // Adds the argument to words if it is hexadecimal and has word_size bytes. The first word of a
-// group can have any size, and sets word_size, which is 0 before.
+// request can have any size, and sets word_size, which is 0 before.
 bool parse_hex_word(const char* argument, size_t& word_size, std::vector<std::string>& words)
 {
     if (argument == nullptr)

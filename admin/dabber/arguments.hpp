@@ -1,4 +1,4 @@
-// Parses the groups on the command line.
+// Parses the command line.
 #pragma once
 
 #include "patch_request.hpp"

@@ -1,4 +1,4 @@
-// One group of the command line: an address, the old words expected there, and the new ones.
+// One request on the command line: an address, the old words expected there, and the new ones.
 #pragma once
 
 #include <cstddef>

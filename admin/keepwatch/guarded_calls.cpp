@@ -37,7 +37,7 @@ void handleint(int)
     siglongjmp(Jmp_buf, 1);
 }
 
-// Writing to a dead child must not end this process with SIGPIPE.
+// The usual handler. During a guarded call, SIGPIPE is ignored, because the child may be dead.
 void (*usual_sigpipe)(int);
 
 void start_alarm()

@@ -1,4 +1,4 @@
-// Prints messages to standard error, prefixed with the program's name, and ends the program.
+// Prints messages to standard error, after the program's name. Also ends the program.
 
 #pragma once
 
@@ -14,7 +14,8 @@ __attribute__((format(printf, 1, 2))) void warn(const char* format, ...);
 
 [[noreturn]] __attribute__((format(printf, 1, 2))) void fatal(const char* format, ...);
 
-// Runs work that allocates memory. If there is none, prints the message and ends the program.
+// Runs work that allocates memory. If there is no memory left, prints the message and ends the
+// program.
 template <typename Work, typename... Arguments>
 decltype(auto) with_memory(Work work, const char* format, Arguments... arguments)
 {

@@ -17,8 +17,8 @@
 namespace {
 
 struct sfile {
-    std::string name;             // shown as the name
-    std::string file_system_name; // the other name of a file system
+    std::string name;             // shown in the NAME column
+    std::string file_system_name; // the device of a file system, shown after name; or empty
     std::uint32_t device;
     mode_t mode;
     bool is_plain;
@@ -157,8 +157,8 @@ bool is_match(const sfile& named, int vnode_type)
     const bool is_same_device = Lf->device_known && Lf->device == named.device;
     if (named.is_plain)
         return is_same_device && Lf->inode_kind == inode_number && Lf->inode == named.inode;
-    // Files on an overlay have other device numbers than the overlay. Special files and sockets
-    // have the device number of what they represent.
+    // Compare the file system first: files on an overlay have other device numbers than the
+    // overlay, and special files and sockets have the numbers of what they represent.
     return Lf->file_system == named.device ||
            (is_same_device && (vnode_type != kernel::VCHR || S_ISCHR(named.mode)));
 }

@@ -7,16 +7,16 @@
 
 struct lfile;
 
-// Reads the name arguments: files, mount points and devices. Returns true if all were found.
+// Reads the file arguments: files, mount points and devices. Returns true if all were found.
 bool ck_file_arg(int first, int argc, char** argv);
 
-// Whether a name argument matches the current file, which then gets that name.
+// Whether a file argument matches the current file, which then gets that name.
 bool is_file_named(int vnode_type);
 
-// Whether a name argument matches a process's entry in a process file system.
+// Whether a file argument matches a process's entry in a process file system.
 bool is_process_named(int pid, std::uint32_t device);
 
-// Whether every name argument matched an open file.
+// Whether every file argument matched an open file.
 bool all_names_found();
 
 // Returns true if the process can't be reported; otherwise sets its selection state and flags.

@@ -16,21 +16,21 @@ inline int Setuidroot; // an ordinary user runs it with root's rights
 
 inline int Fand;        // -a: a file must match all selections, not just one
 inline int Fblock;      // -b: no calls that a file system could block
-inline int Fncache = 1; // -C clears it: paths come from the name cache
+inline int Fncache = 1; // paths come from the name cache; -C clears this
 inline int Ffield;      // -F: fields for other programs instead of columns
 inline int Fhelp;       // -h
-inline int Fhost = 1;   // -n clears it: addresses are shown by the names of hosts
+inline int Fhost = 1;   // hosts are shown by name; -n clears this
 inline int Fnet;        // -i without an address: all Internet files
 inline int Fnfs;        // -N: all files on NFS
 inline int Foffset;     // -o: offsets instead of sizes
 inline int Fovhd;       // -O: guarded calls are made without the child process
 inline int Fpgrp;       // -g: process groups are shown
-inline int Fport = 1;   // -P clears it: ports are shown by the names of services
+inline int Fport = 1;   // ports are shown by the names of services; -P clears this
 inline int Fppid;       // -R: parent processes are shown
 inline int Fsize;       // -s: sizes instead of offsets
 inline int Fterse;      // -t: process IDs only
 inline int Funix;       // -U: all local sockets
-inline int Futol = 1;   // -l clears it: users are shown by their login names
+inline int Futol = 1;   // users are shown by their login names; -l clears this
 inline int Fwarn;       // -w: no warnings
 
 constexpr int default_interval = 15, default_limit = 15;
@@ -56,7 +56,7 @@ struct fd_lst {
 };
 inline fd_lst Fdl;
 
-// -g, -p and -u.
+// -g, -p and -u: the listed process groups, processes and users.
 struct user_id {
     uid_t id;
     int excluded;

@@ -341,7 +341,7 @@ bool decode_proc(node& file)
     return true;
 }
 
-// Finishes Internet sockets, and sets is_done for them.
+// For an Internet socket, completes the file's record and sets is_done.
 bool decode_stream(node& file, bool& is_done)
 {
     Lf->stream = true;

@@ -33,7 +33,7 @@ public:
 
 private:
     kernel_memory& memory;
-    // By mount ID, or by -1 - device number on kernels that report no ID.
+    // The keys are mount IDs. On kernels that report none, they are -1 minus the device number.
     std::unordered_map<std::int64_t, mounted> mounts;
     std::unordered_set<std::uint64_t> name_spaces; // whose mount points have been read
     std::unordered_map<std::string, kernel::address> directories; // by mount ID and path
