@@ -68,7 +68,7 @@ struct console_type_ops {
     void (*frame_after_create_op)(frame* f, bool first_on_device, bool first_on_console) = nullptr;
     void (*frame_mark_op)(frame* f, mark_function mark) = nullptr;
     void (*frame_destroy_op)(frame* f) = nullptr;
-    bool (*frame_focus_op)(frame* f) = nullptr; // false: it is hidden, and stays so
+    void (*frame_focus_op)(frame* f) = nullptr;
     void (*frame_raise_op)(frame* f) = nullptr;
     void (*frame_lower_op)(frame* f) = nullptr;
     // 1: it is there; 0: on no frame; -1: not known.

@@ -108,36 +108,19 @@ void run_pre_idle_hook()
 
 // ---- From the source
 
-// The selected frame stays hidden, so the user goes on typing in the frame that has the focus.
-static void stay_in_focused_frame(device* d)
-{
-    Lisp_Object focused = d->focus_selected_frame;
-    if (!as<frame>(focused)->live())
-        return;
-    Lisp_Object hidden = as<frame>(d->selected_frame)->frame_name;
-    if (d->selected_frame == selected_frame())
-        select_window(frame_selected_window(focused));
-    else // the user is at another display
-        set_device_selected_frame_raw(d, focused);
-    echo_message("The window manager keeps the frame `%s' hidden", as_string(hidden).data);
-}
-
 // Asks the window system to give the keyboard to the frames that Lisp code selected.
-static void request_focus_of_selected_frames(bool user_is_awaited)
+static void request_focus_of_selected_frames()
 {
     if (focus_follows_mouse)
         return;
-    for_each_device([=](device* d) {
+    for_each_device([](device* d) {
         Lisp_Object wanted = d->selected_frame;
         if (wanted == nil || d->focus_given_frame == wanted || d->focus_selected_frame == nil ||
             d->focus_selected_frame == wanted)
             return;
         d->focus_given_frame = wanted;
-        if (!d->ops->frame_focus_op || d->ops->frame_focus_op(as<frame>(wanted)))
-            return;
-        d->focus_given_frame = nil;
-        if (user_is_awaited)
-            stay_in_focused_frame(d);
+        if (d->ops->frame_focus_op)
+            d->ops->frame_focus_op(as<frame>(wanted));
     });
 }
 
@@ -151,7 +134,7 @@ bool is_quit_character(event* e)
 void next_event_from_source(Lisp_Object target, bool allow_queued)
 {
     lisp_assert(as_event(target)->next == nil);
-    request_focus_of_selected_frames(allow_queued);
+    request_focus_of_selected_frames();
     if (allow_queued && deferred_event_queue.head != nil) {
         Lisp_Object queued = deferred_event_queue.pop();
         copy_event(queued, target);

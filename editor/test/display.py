@@ -124,10 +124,9 @@ class Display(VirtualDisplay):
         self.XUnmapWindow(self.display, self.top_level(window))
         self.set_atoms(self.top_level(window), "WM_STATE", "WM_STATE", 3, 0)
 
-    def support_activation(self):
-        """Announce that this window manager can show hidden windows, and select the requests for this."""
+    def receive_requests(self):
+        """Receive the requests to the window manager."""
         self.XSelectInput(self.display, self.root, 1 << 19)
-        self.set_atoms(self.root, "_NET_SUPPORTED", "ATOM", self.atom("_NET_ACTIVE_WINDOW"))
 
     def focus(self, window):
         self.XSetInputFocus(self.display, self.top_level(window), 1, 0)

@@ -187,7 +187,7 @@ class Frames(OnDisplay):
         self.screen.ask_to_close(window)
         self.expect("nil")
 
-    def test_hidden_frames_get_no_keys(self):
+    def test_selecting_a_hidden_frame_shows_it(self):
         self.start()
         self.eval("(progn (setq first (selected-frame) other (make-frame '(left 600))) nil)")
         self.wait_for("(frame-visible-p other)", "t")
@@ -196,13 +196,12 @@ class Frames(OnDisplay):
         self.eval("(progn (select-frame first) (setq select-frame-hook '((lambda () (note 'focused)))))")
         self.screen.focus(self.window("first"))
         self.expect("focused")
-        self.eval("(select-frame other)")
-        self.wait_for("(eq (selected-frame) first)", "t")
-        self.screen.support_activation()
+        self.screen.receive_requests()
         self.eval("(select-frame other)")
         message = self.screen.wait_for_event(33, ClientMessage)
         self.assertEqual((message.window, message.message_type), (
             self.screen.top_level(self.window("other")), self.screen.atom("_NET_ACTIVE_WINDOW")))
+        self.wait_for("(frame-visible-p other)", "t")  # also without such a window manager
 
     def test_frames_come_and_go(self):
         self.start()

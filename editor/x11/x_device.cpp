@@ -246,7 +246,6 @@ static void intern_window_manager_atoms(x_device_data* data)
         {"WM_TAKE_FOCUS", data->WM_TAKE_FOCUS},
         {"WM_STATE", data->WM_STATE},
         {"UTF8_STRING", data->UTF8_STRING},
-        {"_NET_SUPPORTED", data->NET_SUPPORTED},
         {"_NET_ACTIVE_WINDOW", data->NET_ACTIVE_WINDOW},
         {"_NET_CURRENT_DESKTOP", data->NET_CURRENT_DESKTOP},
         {"_NET_WM_DESKTOP", data->NET_WM_DESKTOP},

@@ -62,8 +62,8 @@ struct x_device_data {
     Pixmap gray_stipple;   // made when it is first needed
     x_shades shades;       // the last ones computed
     Atom WM_PROTOCOLS, WM_DELETE_WINDOW, WM_SAVE_YOURSELF, WM_TAKE_FOCUS, WM_STATE;
-    Atom UTF8_STRING, NET_SUPPORTED, NET_ACTIVE_WINDOW, NET_CURRENT_DESKTOP, NET_WM_DESKTOP,
-        NET_WM_NAME, NET_WM_ICON_NAME, NET_FRAME_EXTENTS;
+    Atom UTF8_STRING, NET_ACTIVE_WINDOW, NET_CURRENT_DESKTOP, NET_WM_DESKTOP, NET_WM_NAME,
+        NET_WM_ICON_NAME, NET_FRAME_EXTENTS;
     x_selection_atoms selection;
     x_font_property_atoms font_property;
     x_keyboard keyboard;

@@ -146,7 +146,7 @@ static void set_shell_text(const frame* f, const shell_text& which, const char* 
         publish_shell_text(f, which);
 }
 
-// ---- Focus and stacking
+// ---- Stacking
 
 [[noreturn]] static void complain_about_window_manager()
 {
@@ -167,53 +167,25 @@ static void tell_window_manager(const device* d, Window window, Atom message, lo
     XFlush(x_display(d));
 }
 
-// Show a frame that is on another desktop or an icon. False: the window manager cannot do that.
-static bool activate_frame(const frame* f)
+// Show a frame that is on another desktop or an icon.
+static void activate_frame(const frame* f)
 {
     constexpr uint32_t on_all_desktops = 0xffffffff;
     constexpr long asked_by_user = 2;
     const device* d = device_of(f);
     const x_device_data* device = x_data(d);
     Window root = DefaultRootWindow(device->display);
-    auto supported = words_of_property(d, root, device->NET_SUPPORTED);
-    if (std::find(supported.begin(), supported.end(), device->NET_ACTIVE_WINDOW) == supported.end())
-        return false;
     auto desktop = words_of_property(d, shell_window(f), device->NET_WM_DESKTOP);
     if (!desktop.empty() && desktop[0] != on_all_desktops &&
         desktop != words_of_property(d, root, device->NET_CURRENT_DESKTOP))
         tell_window_manager(d, root, device->NET_CURRENT_DESKTOP, long(desktop[0]));
     tell_window_manager(d, shell_window(f), device->NET_ACTIVE_WINDOW, asked_by_user);
-    return true;
 }
 
 static bool x_frame_iconified_p(frame* f)
 {
     auto state = words_of_property(device_of(f), shell_window(f), x_data(device_of(f))->WM_STATE);
     return !state.empty() && state.size() <= 2 && state[0] == IconicState;
-}
-
-static bool x_frame_focus(frame* f)
-{
-    if (!XtIsRealized(x_data(f)->shell))
-        return true;
-    Display* display = x_display(f);
-    XGrabServer(display); // keeps other programs from unmapping it meanwhile
-    XWindowAttributes attributes;
-    Window focus;
-    int revert_to;
-    bool viewable = XGetWindowAttributes(display, shell_window(f), &attributes) &&
-                    attributes.map_state == IsViewable;
-    if (viewable) {
-        XGetInputFocus(display, &focus, &revert_to);
-        if (focus != PointerRoot)
-            XSetInputFocus(display, shell_window(f), RevertToParent,
-                           x_data(device_of(f))->mouse_timestamp);
-        XFlush(display);
-    }
-    XUngrabServer(display);
-    XFlush(display);
-    bool is_on_its_way = !viewable && !x_frame_iconified_p(f);
-    return viewable || is_on_its_way || activate_frame(f);
 }
 
 static void restack(const frame* f, unsigned mask, XWindowChanges changes)
@@ -271,6 +243,32 @@ static void x_frame_iconify(frame* f)
     if (!XIconifyWindow(display, shell_window(f), DefaultScreen(display)))
         complain_about_window_manager();
     f->iconified = true;
+}
+
+// ---- Focus
+
+static void x_frame_focus(frame* f)
+{
+    if (!XtIsRealized(x_data(f)->shell))
+        return;
+    Display* display = x_display(f);
+    XGrabServer(display); // keeps other programs from unmapping it meanwhile
+    XWindowAttributes attributes;
+    Window focus;
+    int revert_to;
+    bool viewable = XGetWindowAttributes(display, shell_window(f), &attributes) &&
+                    attributes.map_state == IsViewable;
+    if (viewable) {
+        XGetInputFocus(display, &focus, &revert_to);
+        if (focus != PointerRoot)
+            XSetInputFocus(display, shell_window(f), RevertToParent,
+                           x_data(device_of(f))->mouse_timestamp);
+        XFlush(display);
+    }
+    XUngrabServer(display);
+    XFlush(display);
+    if (!viewable && x_frame_iconified_p(f))
+        x_frame_show(f);
 }
 
 // ---- Start-up
