@@ -460,7 +460,7 @@ static Lisp_Object read_key_sequence(Lisp_Object prompt, Lisp_Object continue_ec
         Lisp_Object c = event_console_or_default(event);
         builder = as<command_builder>(as<console>(c)->command_builder);
         if (!command_event_type_p(as_event(event))) {
-            handle_event_while_key_is_awaited(event);
+            handle_event_between_keys(event);
             continue;
         }
         if (as_event(event)->type_code == misc_user)

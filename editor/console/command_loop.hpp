@@ -39,7 +39,7 @@ Lisp_Object dispatch_event(Lisp_Object event);
 
 // If C-g was typed while a filter, a timeout or a hook ran between two keys, but did not quit it, it is read as a key.
 void read_late_quit_as_key();
-void handle_event_while_key_is_awaited(Lisp_Object event); // at the selected console
+void handle_event_between_keys(Lisp_Object event);
 
 // ---- Variables
 

@@ -125,23 +125,10 @@ void read_late_quit_as_key()
     deferred_event_queue.append(key);
 }
 
-static void handle_event_between_keys(Lisp_Object event)
+void handle_event_between_keys(Lisp_Object event)
 {
     handle_internal_event(event);
     read_late_quit_as_key();
-}
-
-// The event may select another console. But the key is still awaited at this one, so select it again.
-void handle_event_while_key_is_awaited(Lisp_Object event)
-{
-    Lisp_Object console = selected_console_value, window = selected_window_or_nil();
-    Lisp_Object buffer = current_buffer();
-    gc_protect guard(console, window, buffer);
-    handle_event_between_keys(event);
-    if (selected_console_value != console && is_window(window) && as<::window>(window)->live()) {
-        select_window(window);
-        set_buffer_if_live(buffer);
-    }
 }
 
 // ---- Running a command

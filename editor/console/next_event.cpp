@@ -303,7 +303,7 @@ Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt)
         prompt = nil;
         if (command_event_type_p(as_event(event)))
             return event;
-        handle_event_while_key_is_awaited(event);
+        handle_event_between_keys(event);
     }
 }
 

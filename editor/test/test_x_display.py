@@ -655,29 +655,6 @@ class Displays(OnDisplay):
         self.editor.send_signal(signal.SIGPIPE)  # as if the library had written to the broken connection
         self.wait_for("(device-live-p device)", "nil")
 
-    def test_a_focus_change_ends_no_search_on_another_display(self):
-        self.start()
-        other = self.display()
-        self.eval(f"""(progn (insert "one\\ntwo") (goto-char 1)
-                             (setq frame (make-frame nil (make-device 'x "{other.name}"))))""")
-        self.wait_for("(eq (selected-frame) frame)", "t")
-        self.eval("""(progn (add-hook 'deselect-frame-hook '(lambda () (note 'lost)))
-                            (add-hook 'select-frame-hook '(lambda () (note 'focused)) t))""")
-
-        def leave_and_return():
-            other.XSetInputFocus(other.display, 0, 0, 0)
-            other.sync()
-            self.expect("lost")
-            other.focus(self.window("frame"))
-            self.expect("focused")
-
-        self.screen.key("s", "Control_L")
-        self.screen.type("t")
-        self.wait_for("(point)", "6")
-        leave_and_return()
-        self.screen.type("w")
-        self.wait_for("(list (point) (buffer-size))", "(7 7)")
-
     def test_a_display_vanishes_while_it_is_opened(self):
         self.start()
         tunnel = Tunnel(self.display())
