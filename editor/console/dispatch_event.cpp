@@ -180,15 +180,6 @@ static void forget_forced_window_start()
     as<window>(object)->flags.force_start = false;
 }
 
-// `command-execute' does this for keys. A scrollbar leaves the argument to the next command.
-static void take_prefix_arg(console* c, Lisp_Object function)
-{
-    if (function != symbols.call_interactively && function != shared.eval)
-        return;
-    set(symbols.current_prefix_arg, c->prefix_arg);
-    c->prefix_arg = nil;
-}
-
 static Lisp_Object forget_command_start(Lisp_Object is_typed)
 {
     command_start_buffer = nil;
@@ -204,7 +195,8 @@ static void call_command(console* c, const event* e)
     // An error after a change could end the command between deleting text and inserting it elsewhere.
     bind_hook_veto(hook_veto::before_changes);
     if (e->type_code == misc_user) {
-        take_prefix_arg(c, e->misc_user.function);
+        set(symbols.current_prefix_arg, c->prefix_arg); // `command-execute' does this for keys
+        c->prefix_arg = nil;
         call_lisp_1(e->misc_user.function, e->misc_user.object);
     } else {
         call_lisp_1(symbols.command_execute, this_command);

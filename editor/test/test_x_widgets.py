@@ -409,13 +409,6 @@ class Bars(Widgets):
         self.screen.press(1, 0)
         self.wait_until_idle()
         self.check(f"(progn (sit-for 0) (< (window-start) {start}))", "t")
-        # The scrollbar does not use up a prefix argument.
-        self.screen.focus(self.window())
-        self.screen.key("u", "Control_L")
-        self.screen.point(x, bottom)
-        self.screen.click(1)
-        self.screen.key("x")
-        self.wait_for('(progn (goto-char 1) (search-forward "xxxx" nil t) (char-before (point)))', "120")
 
     def test_the_thumb_returns_with_the_text(self):
         self.start()
