@@ -345,8 +345,6 @@ Lisp_Object dispatch_event(Lisp_Object event)
     auto* builder = as<command_builder>(builder_object);
     if (c != selected_console_value) {
         select_console(c);
-        builder->undo_countdown = 0; // typing begins a new undo step
-    }
     switch (as_event(event)->type_code) {
     case key_press:
     case button_press:
