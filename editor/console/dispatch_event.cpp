@@ -278,9 +278,7 @@ static void reject_key_sequence(command_builder* builder)
         return;
     }
     stop_defining_kbd_macro(c);
-    // An undefined C-g quits, as it does when it comes as a signal.
-    bool quits = as_event(builder->last_event)->type_code == key_press &&
-                 event_matches_key(as_event(builder->last_event), box_char(c->quit_char));
+    bool quits = is_quit_character(as_event(builder->last_event));
     Lisp_Object keys = take_key_sequence(builder);
     gc_protect guard(keys);
     if (quits)
@@ -343,7 +341,7 @@ Lisp_Object dispatch_event(Lisp_Object event)
     Lisp_Object builder_object = as<console>(c)->command_builder;
     gc_protect guard(builder_object); // the command may delete the console
     auto* builder = as<command_builder>(builder_object);
-    if (c != selected_console_value) {
+    if (c != selected_console_value)
         select_console(c);
     switch (as_event(event)->type_code) {
     case key_press:

@@ -234,11 +234,6 @@ static bool read_next_event(Lisp_Object event)
     if (executing_kbd_macro != nil) {
         run_redisplay();
         kbd_macro_next_event(event);
-        // Changes of a macro are only shown when it ends, but the place of a click depends on what is shown.
-        Lisp_Object clicked = as_event(event)->channel;
-        if (as_event(event)->type_code == event_type_code::button_press && is<frame>(clicked) &&
-            as<frame>(clicked)->live())
-            redisplay_frame(clicked, t);
         return true;
     }
     show_queued_warnings();

@@ -43,8 +43,6 @@ static Lisp_Object sync_child_cleanup(Lisp_Object pointer)
     opaque_pointer_release(pointer);
     if (child.ended || kill(-child.pid, SIGINT) != 0)
         return nil;
-    // The next C-g is a new quit, not a repeated interrupt.
-    fake_quit_char_pending = 0;
     int depth = binding_depth();
     push_unwind_handler(sync_child_kill, opaque_from_pointer(&child));
     echo_message("Waiting for process to die...(type C-g again to kill it instantly)");
