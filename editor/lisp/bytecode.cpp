@@ -113,8 +113,8 @@ constexpr primitive_instruction primitive_instructions[] = {
     {166, "%", 2},
 };
 
-// The row and the primitive for each such opcode, determined after all primitives are defined. Static records
-// do not move, so a dumped program can use them too.
+// The row of primitive_instructions and the primitive for each opcode, set after all primitives are defined.
+// Static records do not move, so a dumped program can use them too.
 static const primitive_instruction* instruction_of[256];
 static const subr* primitive_of[256];
 

@@ -71,7 +71,7 @@ static Lisp_Object eval_form_in_buffer(buffer* b, Lisp_Object form)
 
 struct trapped_call {
     const char* warning_text;
-    Lisp_Object hook = nil; // a hook variable that an error sets to nil, or nil
+    Lisp_Object hook = nil; // the hook variable that an error sets to nil; nil: none
     bool allow_quit = false;
 };
 

@@ -60,8 +60,8 @@ void activate_condition_case_entry(Lisp_Object cell);
 
 // Returns BODY's value. After a condition that HANDLERS accept, sets THREW and returns (ERROR-SYMBOL . DATA).
 //
-// HANDLERS is t for every condition, without the debugger, or the symbol `error' for every condition, after the
-// debugger had its chance. It can also be a list of `condition-case' clauses. Then the result after a condition is
+// HANDLERS is t or the symbol `error' to accept every condition; with `error', the debugger may run first. It can
+// also be a list of `condition-case' clauses. Then the result after a condition is
 // ((ERROR-SYMBOL . DATA) . FORMS), with the forms of the clause.
 template <class Body> Lisp_Object call_with_handlers(Lisp_Object handlers, Body body, bool* threw)
 {

@@ -115,7 +115,7 @@ static void print_string(Lisp_Object x, Lisp_Object target, bool escape)
 
 static bool reads_as_number(const char* name)
 {
-    if (*name == '.') // it gets a backslash in any case
+    if (*name == '.') // print_symbol always puts a backslash before it
         return false;
     const char* digits = name + (*name == '-' || *name == '+');
     size_t count = std::strspn(digits, "0123456789");
