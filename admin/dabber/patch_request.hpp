@@ -13,10 +13,10 @@ struct patch_request {
     unsigned section = 0;      // of the symbol; 0 until it is found
     std::uint64_t member = 0;  // start of the archive member's data in the file; else 0
     std::uint32_t offset = 0;  // from the symbol
-    std::uint64_t address = 0; // first of the symbol plus offset, then the position in the target
+    std::uint64_t address = 0; // the symbol's value plus offset; later the position in the target
     std::size_t word_size = 0; // 1, 2 or 4 bytes
-    // Hexadecimal digits, the highest first; "." matches any digit. They are replaced by the digits
-    // found in the target.
+    // Hexadecimal digits, the highest first; "." matches any digit. After the comparison with the
+    // target, these are the digits found there.
     std::vector<std::string> old_words;
     std::vector<std::string> new_words; // as many as old_words, or none
 

@@ -256,7 +256,7 @@ void image_builder::add_process(int id)
     link_process(record);
 }
 
-// The program itself comes first, then each mapped file once.
+// Lists the files that a process has mapped: first its program, then each other file once.
 address image_builder::space_of(int process, std::string_view size)
 {
     kernel::as space{number_in(size), 0, 0};
