@@ -14,8 +14,8 @@ int ResShowUnclaimed(const std::optional<std::string>& topology, element_names& 
 // Prints the list of all unclaimed boards.
 int resshowunclaimed();
 
-// Returns 1 if an unclaimed board matches the file, and the file's driver supports one more board, 0
-// if not, -1 on failure.
+// Returns 1 if an unclaimed board matches the file, and its driver supports one more board. Returns
+// 0 if not, -1 on failure.
 int ResBcfgUnclaimed(int index);
 
 // Whether the key belongs to an unclaimed board that matches the file.
