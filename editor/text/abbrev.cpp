@@ -35,8 +35,8 @@ static constinit struct {
         executing_kbd_macro{"executing-kbd-macro"}, whole_letters{"whole-letters"};
 } symbols;
 
-// Returns the start set for this abbrev, or 0. Deletes a dash there, which only separated the abbrev from a
-// prefix.
+// Resets `abbrev-start-location' and returns its old value, or 0 if it was not set for B. Deletes a dash at
+// this position, which only separated a prefix from the abbrev.
 static int take_start_location(buffer* b)
 {
     Lisp_Object location = abbrev_start_location;
@@ -127,11 +127,8 @@ static void replace_by_expansion(buffer* b, word_before_point word)
     gc_protect guard(buffer, word.text, word.abbrev);
     int distance = b->point_char - word.end;
     if (!noninteractive && symbol_value_or_nil(symbols.executing_kbd_macro) == nil &&
-        !minibuffer_is_selected()) {
-        // So undoing only the expansion leaves point after the word.
-        move_buffer_point(b, word.end);
-        undo_boundary();
-    }
+        !minibuffer_is_selected())
+        undo_boundary(); // so that the expansion can be undone alone
     move_buffer_point(b, word.start);
     last_abbrev_text = word.text;
     delete_text_range(b, word.start, word.end, 0);
@@ -171,7 +168,8 @@ static Lisp_Object expand_abbrev()
     return t;
 }
 
-// Signs outside ASCII may follow the word: they are typed byte by byte, and bytes do not expand abbrevs.
+// Whether a word ends at point. Signs outside ASCII, such as dashes, may follow it: typing them expands no
+// abbrev, since their bytes have the syntax of letters.
 static bool is_after_word(buffer* b)
 {
     int point = b->point_char;

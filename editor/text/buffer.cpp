@@ -93,7 +93,7 @@ void startup_buffer()
     if (directory.back() != '/')
         directory += '/';
     current_buffer_record->directory = string_from_external_text(directory.c_str());
-    // In a frame that has only a minibuffer, commands use its directory.
+    // In a frame that has only a minibuffer, commands use the minibuffer's directory.
     as<buffer>(minibuffer_buffer)->directory = current_buffer_record->directory;
 }
 

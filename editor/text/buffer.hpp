@@ -86,7 +86,7 @@ void make_buffer_current(buffer* b);
 // The live buffer that OBJECT is or names. If there is none, signals or returns nil.
 Lisp_Object lookup_buffer(Lisp_Object object, bool error);
 buffer* buffer_from_arg(Lisp_Object object, bool accept_name); // nil: the current one
-void reset_buffer_local_slots(buffer* b, bool all);   // ALL false: except the permanent ones
+void reset_buffer_local_slots(buffer* b, bool all);   // ALL false: keep `permanent-local' ones
 void fill_buffer_slots(buffer* b, Lisp_Object value); // also clears the other fields
 
 Lisp_Object current_buffer();

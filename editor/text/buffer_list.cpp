@@ -173,7 +173,7 @@ static Lisp_Object install_new_buffer(buffer* b, Lisp_Object name)
     b->directory = current_buffer_record ? current_buffer_record->directory : nil;
     b->window_start_memo = 1;
     b->name = name;
-    // Buffers with such names are internal, so undo is not needed.
+    // Buffers whose names begin with a space are internal, and need no undo.
     b->undo_list = box_bool(as_string(name).data[0] == ' ');
     setup_buffer_extent_info(b);
     Lisp_Object entry = cons(name, object);
@@ -439,7 +439,7 @@ static Lisp_Object buffers_of_frame(Lisp_Object frame)
 
 // (buffer-list &optional FRAME)
 // Return a list of all live buffers, the most recently used in FRAME first.
-// If FRAME is t, the order is that of use in any frame.
+// If FRAME is t, use in any frame counts.
 static Lisp_Object buffer_list(Lisp_Object frame)
 {
     Lisp_Object result = nil;
@@ -478,7 +478,7 @@ Lisp_Object other_buffer(Lisp_Object buffer, Lisp_Object frame, Lisp_Object visi
     return shown != nil ? shown : get_buffer_create(string_from_zstring("*scratch*"));
 }
 
-// Moves BUFFER's element before that of BEFORE, or to the end.
+// Moves BUFFER's element before that of BEFORE, or to the end if BEFORE is nil.
 static void move_before(Lisp_Object* list, Lisp_Object buffer, Lisp_Object before)
 {
     Lisp_Object entry = rassq_unchecked(buffer, *list);

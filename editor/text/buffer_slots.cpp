@@ -31,14 +31,13 @@ static constinit struct {
 
 // ---- Modes
 
-// Each buffer uses the default until the variable is set there, and again after kill-all-local-variables. The
-// mode in buffer_local_slot_modes is the slot's bit in local_flags.
+// A buffer uses the default value until the variable is set in it, and again after kill-all-local-variables.
+// In buffer_local_slot_modes, the mode of such a slot is its bit in local_flags.
 constexpr int follows_default = 1;
-constexpr int own = 0; // each buffer has its own value; changing the major mode keeps it
-constexpr int of_major_mode =
-    -1;                         // each buffer has its own value, reset by kill-all-local-variables
-constexpr int internal = -2;    // not a variable, never reset
-constexpr int by_function = -3; // not a variable, reset by kill-all-local-variables
+constexpr int own = 0;            // each buffer has its own value; changing the major mode keeps it
+constexpr int of_major_mode = -1; // an own value too, but kill-all-local-variables resets it
+constexpr int internal = -2;      // not a variable, never reset
+constexpr int by_function = -3;   // not a variable, reset by kill-all-local-variables
 
 struct slot_mode {
     Lisp_Object buffer_slots::*slot;
@@ -171,7 +170,7 @@ constinit forwarded_variable buffer_slot_variables[] = {
     {"buffer-undo-list", in_buffer, &slots.undo_list},
     // The formats in which the visited file is saved.
     {"buffer-file-format", in_buffer, &slots.file_format},
-    // Programs can keep the position of point before scrolling here. Each change of the text sets it to nil.
+    // For Lisp programs: where point was before scrolling. Each change of the text sets this to nil.
     {"point-before-scroll", in_buffer, &slots.point_before_scroll},
     // The visited file's name without symbolic links, or nil.
     {"buffer-file-truename", in_buffer, &slots.file_truename},

@@ -61,7 +61,8 @@ static text_source checked_source(const unsigned char* bytes, Lisp_Object string
     return {bytes, string, offset, length};
 }
 
-// Moves the gap to POSITION. After a quit that a debugger continues, the gap may be elsewhere, so try again.
+// Moves the gap to POSITION. C-g can interrupt this, and the debugger can then continue: try until the gap is
+// there.
 static bool place_gap_for_insertion(buffer* b, int* position, int length)
 {
     for (;;) {

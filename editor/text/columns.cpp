@@ -67,13 +67,13 @@ static int line_start(const buffer* b, int position)
     return after_last_with(b, b->begv_char, position, line_end_test(b));
 }
 
-// Where the first letter of several bytes may start, from POSITION to END; END if there is none.
+// The first position from POSITION on where a letter of several bytes may start; END if there is none.
 static int next_letter(const buffer* b, int position, int end)
 {
     int limit = std::min(end + 1, b->zv_char);
     int found = first_with(b, position, limit, [](unsigned char byte) { return byte >= 128; });
     if (found > position && found < limit)
-        return found - 1; // it may be a combining mark on the previous character
+        return found - 1; // FOUND may be a combining mark, which belongs to the letter before it
     return std::min(found, end);
 }
 
@@ -139,7 +139,7 @@ static bool is_invisible(const buffer* b, int position)
 }
 
 // (current-indentation &optional BUFFER)
-// Return the column at which the text of point's line starts; 0 if it is invisible.
+// Return the column at which the text of point's line starts, or 0 if the start of the line is invisible.
 static Lisp_Object current_indentation(Lisp_Object buffer)
 {
     const ::buffer* b = buffer_from_arg(buffer, true);
@@ -154,7 +154,8 @@ static bool is_within_invisible_text(const buffer* b, int position)
     return !follows_visible && is_invisible(b, position);
 }
 
-// Moves point out of invisible text to its start, where indentation is inserted. Returns the distance.
+// If point is inside invisible text, moves it to the start of that text, where indentation is inserted.
+// Returns the distance.
 static int leave_invisible_text(buffer* b)
 {
     int point = b->point_char;
@@ -229,7 +230,7 @@ static Lisp_Object move_to_column(Lisp_Object column, Lisp_Object force, Lisp_Ob
             spans = byte == '\t' && reached > goal;
             position += letter.bytes;
         }
-        // A letter shown as bytes takes a column for each, but point must not be inside it.
+        // A letter shown as bytes takes a column for each byte, but point must not be inside it.
         if (position < b->zv_char && letter_beginning(b, position) < position) {
             int end = letter_end(b, position);
             reached += end - position;

@@ -78,7 +78,8 @@ int syntax_scanner::comment_end(int from, int limit, int mask) const
 }
 
 // Usually, the only starter before the ender is the right one. But if there is another delimiter or a string
-// quote between them, the starter may be inside a comment or a string. Then the text must be read forward.
+// quote between them, the starter may be inside a comment or a string. Then the text is parsed from the start
+// of the definition.
 int syntax_scanner::comment_start(int ender, int limit, int mask)
 {
     int found = -1;
@@ -136,7 +137,8 @@ int syntax_scanner::comment_start_from_definition(int ender)
 
 // ---- Motion
 
-// Both move POSITION over whitespace and one comment. They return false if there is something else.
+// These two functions move POSITION over whitespace and one comment. They return false if other text comes
+// first.
 static bool skip_comment_forward(syntax_scanner& text, int* position)
 {
     for (; *position < text.end(); ++*position) {

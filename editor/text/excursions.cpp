@@ -102,8 +102,8 @@ static Lisp_Object widen(Lisp_Object buffer)
     return nil;
 }
 
-// STATE is (BUFFER HEAD . TAIL). It stores the accessible region as distances from both ends of the text, so
-// that the region adapts to changes inside.
+// STATE is (BUFFER HEAD . TAIL): HEAD characters are before the accessible region, and TAIL after it. So the
+// region includes text that was inserted into it.
 static Lisp_Object restore_restriction(Lisp_Object state)
 {
     Lisp_Object distances = cdr_of(state);

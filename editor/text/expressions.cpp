@@ -40,7 +40,7 @@ class expression_scanner {
         return e.is_word() || e.kind() == syntax_class::symbol;
     }
 
-    // This character is its own closing delimiter: odd ones open, even ones close.
+    // The same character starts and ends math text, so every second one ends it.
     progress math_delimiter()
     {
         if (!whole_expressions)
@@ -49,7 +49,7 @@ class expression_scanner {
         return in_math ? enter() : leave();
     }
 
-    // ---- Forward: `at' is the next character
+    // ---- Forward: `at' is the position of the next character
 
     progress symbol_forward()
     {
@@ -125,7 +125,7 @@ class expression_scanner {
         }
     }
 
-    // ---- Backward: `at' is after the next character
+    // ---- Backward: `at' is the position after the next character
 
     progress symbol_backward()
     {
@@ -145,7 +145,7 @@ class expression_scanner {
         int quote = at;
         while (at > text.begin() && (text.byte(at - 1) != terminator || text.is_quoted(at - 1))) {
             if (text.entry(at - 1).ends_string() && !text.is_quoted(at - 1)) {
-                at = quote; // it starts an unfinished string
+                at = quote; // the quote starts an unfinished string
                 return atom();
             }
             --at;

@@ -54,21 +54,20 @@ void move_extent_ends(extent* e, int start_index,
 void undo_record_if_duplicable(const extent* e, bool attached);
 void store_extent_openness(extent* e, bool start_open, bool end_open);
 void set_parent_of_extent(extent* e, extent* parent);
-void add_child_to_parent(extent* e); // E's own field must be set already
+void add_child_to_parent(extent* e); // E's parent must be set already
 
-// Whether they look and behave the same; their ranges may differ.
+// Whether A and B look and behave the same; their ranges may differ.
 bool extents_have_equal_properties(extent* a, extent* b, int depth = 0);
 
 // A new extent of OBJECT with SOURCE's properties. If START is -1, it is detached.
 extent* copy_extent_internal(extent* source, int start, int end, Lisp_Object object);
 
-// Removes the text properties that text inserted into BUFFER at POSITION inherited from its neighbours,
-// except those that cover the whole text in STRING, where it starts at OFFSET.
+// LENGTH characters were copied from OFFSET in STRING to POSITION in BUFFER. Removes the text properties that
+// they inherited from their neighbours, except those that all of them have in STRING.
 void drop_inherited_text_properties(Lisp_Object buffer, int position, int length,
                                     Lisp_Object string, int offset);
 
-// Gives the text the text property of E, merging it with adjacent runs. Returns false if E has no text
-// property.
+// Gives the text between START and END the text property that E stores, if any. Returns whether E stores one.
 bool paste_text_property(extent* e, int start, int end, Lisp_Object object);
 
 // ---- Redisplay

@@ -11,10 +11,10 @@ void free_buffer_extents(buffer* b);
 // Signals an error if an extent forbids changing [FROM, TO]. INHIBIT may list `read-only' values to ignore.
 void verify_extent_modifiable(Lisp_Object object, int from, int to, Lisp_Object inhibit);
 
-// The text between two memory indices moves by AMOUNT.
+// The text between the memory indices FROM and TO moves by AMOUNT.
 void shift_extent_indices(Lisp_Object object, int from, int to, int amount);
 // LENGTH characters have been inserted at POSITION.
 void stretch_extents_for_insertion(Lisp_Object object, int position, int length);
-// [FROM, TO) is deleted. Call the first before the deletion, the second after it, with the gap at FROM.
+// Call both, in this order, before the gap takes in the deleted text [FROM, TO).
 void prepare_extents_for_deletion(Lisp_Object object, int from, int to);
 void settle_extents_after_deletion(Lisp_Object object, int from, int to, int gap_size);

@@ -53,7 +53,7 @@ bool is_hidden(Lisp_Object value, Lisp_Object spec)
     return spec == t || any_naming_element(value, spec, [](Lisp_Object) { return true; });
 }
 
-// The first cons that names the value determines whether there is an ellipsis.
+// The first cons in SPEC that names VALUE determines whether there is an ellipsis.
 static bool wants_ellipsis(Lisp_Object value, Lisp_Object spec)
 {
     bool wanted = false;
@@ -100,7 +100,7 @@ static void add_glyph(Dynarr<glyph_block>& glyphs, Lisp_Object glyph, const exte
         glyphs.append({glyph, to_lisp(e)});
 }
 
-// Inserts after faces of the same priority.
+// Inserts FACE by its priority, after those with the same one.
 static void add_face(extent_span_view* view, Lisp_Object face, int priority)
 {
     if (face == nil)

@@ -1,5 +1,4 @@
-// The effect of extents on the display of the text from a position up to the next position where that
-// changes.
+// How extents affect the display of the text from one position to the next where an extent starts or ends.
 #pragma once
 
 #include "core/dynarr.hpp"
@@ -11,13 +10,13 @@ struct glyph_block {
     Lisp_Object glyph, extent;
 };
 
-// Exists during one pass of redisplay, which must not collect garbage.
+// Nothing protects the Lisp objects in this record from the collector, so it exists only during redisplay,
+// which does not collect.
 struct extent_span_view {
     Lisp_Object object; // the buffer or string
     Lisp_Object frame;
     int32_t pos;
-    int32_t
-        end; // the next position where an extent starts or ends, or the end of the accessible region
+    int32_t end; // where the next extent starts or ends, or the accessible region ends
 
     // Faces and lists of faces for the character at `pos', in order of increasing priority.
     struct covering_face {
@@ -29,8 +28,8 @@ struct extent_span_view {
     Dynarr<glyph_block> end_glyphs;   // of extents that end at `pos'
 
     struct {
-        bool invisible,
-            invisible_ellipses;    // invisible_ellipses: an ellipsis replaces the hidden text
+        bool invisible;
+        bool invisible_ellipses;   // an ellipsis replaces the hidden text
         bool previously_invisible; // the value of `invisible' at the previous position
         bool ellipses_pending; // an ellipsis for this hidden text was already requested or drawn
     } flags;

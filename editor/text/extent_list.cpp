@@ -45,7 +45,7 @@ extent_place extent_order_insert(extent_order_list& list, extent* e)
     return place;
 }
 
-// Among extents with the same range, both orders are searched from the oldest one.
+// This function and the next one search extents with the same range from the oldest one on.
 int index_in_start_order(const extent_order_list& list, const extent* e)
 {
     int index = list.start_order.first_where([e](const extent& other) {
@@ -168,7 +168,7 @@ void free_buffer_extents(buffer* b)
     }
 }
 
-// Called for each string that is marked, to free the stacks of strings.
+// The collector calls this for each string that it marks, to free the string's stack.
 void forget_extent_stack(Lisp_Object x)
 {
     Lisp_Object unmarked = {x.word & ~mark_bit};
@@ -180,7 +180,7 @@ void forget_extent_stack(Lisp_Object x)
 
 // ---- The stack
 
-// If the position is farther away than this, the stack is rebuilt.
+// If more extents than this start or end on the way to the new place, the stack is rebuilt.
 constexpr int most_to_pass = 500;
 
 static void find_covering(const extent_order& starts, int place, extent_order_list& covering)
@@ -204,8 +204,7 @@ static void move_forward(const extent_order& starts, int from, int to, extent_or
         find_covering(starts, to, covering);
         return;
     }
-    // Among those with the same range, the oldest is found fastest, so delete it first. The same applies
-    // below.
+    // Among extents with the same range, the oldest is found fastest, so delete it first.
     for (int left = covering.end_order.first_where([=](const extent& e) { return e.end >= to; });
          left > 0; --left)
         extent_order_delete(covering, covering.end_order[left - 1]);
@@ -275,7 +274,7 @@ extent_walk::~extent_walk()
 
 void extent_list_add(extent_info& info, extent* e)
 {
-    // Without extents, the stack was not adjusted to changes of the text.
+    // As long as there were no extents, the stack's place was not adjusted to changes of the text.
     if (info.extents.size() == 0)
         info.stack.place = -1;
     extent_place place = extent_order_insert(info.extents, e);

@@ -42,7 +42,7 @@ extent_info* object_extent_info(Lisp_Object object); // null if it has no extent
 extent_info* object_extent_info_creating(Lisp_Object buffer_or_string);
 const extent_order_list& extent_stack_move(extent_info& info, int place);
 
-// E's range determines the place. Memory must have been reserved.
+// The caller must have set E's range, and reserved memory with make_room.
 void extent_list_add(extent_info& info, extent* e);
 void extent_list_remove(extent_info& info, extent* e);
 void detach_every_extent(Lisp_Object object);

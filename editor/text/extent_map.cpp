@@ -125,8 +125,8 @@ static bool is_in_region(const extent* e, int from, int to, int flags)
     if (start > high || end < low)
         return false;
 
-    bool start_inside = start >= low,
-         end_inside = end <= high; // the other comparisons follow from those above
+    // The test above has excluded start > high and end < low.
+    bool start_inside = start >= low, end_inside = end <= high;
     bool passes = true;
     switch (flags & map_in_region_mask) {
     case map_start_in_region:
@@ -177,7 +177,8 @@ struct extent_visitor {
     }
 };
 
-// Visits the extents that cover the start. They are copied first, since other queries move the stack.
+// Visits the extents that cover the start of the range. They are copied first, since a visit may change the
+// stack.
 static bool visit_covering_extents(extent_visitor& visitor, extent_info& info)
 {
     value_stack_scope scope;

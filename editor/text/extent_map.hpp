@@ -5,7 +5,7 @@
 
 struct extent_info;
 
-// Whether a range and an extent touch if one ends where the other starts.
+// Which extents touch a range, and which of these to visit.
 enum map_extents_flag {
     map_end_closed = 0x1, // the range includes its end position
     map_start_open = 0x2, // the range excludes its start position
@@ -21,21 +21,21 @@ enum map_extents_flag {
     map_start_and_end_in_region = 3 << 5,
     map_start_or_end_in_region = 4 << 5,
     map_in_region_mask = 7 << 5,
-    map_negate_in_region = 0x100 // visit only the others
+    map_negate_in_region = 0x100 // visit only those that one of the last four flags excludes
 };
 int map_extents_flags_from_arg(Lisp_Object names);
 
 // FROM and TO are positions in the object of E.
 bool extent_in_region_test(const extent* e, int from, int to, int flags);
 
-// Calls FUNCTION with each extent that touches the range, in display order (with `end-in-region' in end
-// order), until it returns true.
+// Calls FUNCTION with each extent that touches the range, until it returns true. Extents are visited in the
+// order of their starts, or with map_end_in_region of their ends.
 //
 // FUNCTION may do anything: run Lisp, change the text (the range is adjusted), throw, and attach, move and
 // destroy extents. The walk visits each extent that existed at its start once, if it still touches the range
 // when its turn comes.
 //
-// With AFTER, only visits extents after that one in display order.
+// With AFTER, visits only extents after that one in start order.
 void map_extents_engine(Lisp_Object object, int from, int to, int flags, const extent* after,
                         bool (*function)(extent* e, void* data), void* data);
 
@@ -52,7 +52,7 @@ void map_extents(Lisp_Object object, int from, int to, int flags, Function funct
 enum class at_side { after, before, at };
 at_side at_side_from_arg(Lisp_Object at_flag);
 
-// The innermost extent there for which WANTED is true; null if there is none.
+// The innermost extent at POSITION for which WANTED is true; null if there is none.
 template <class Predicate>
 extent* innermost_extent_at(Lisp_Object object, int position, at_side side, Predicate wanted)
 {

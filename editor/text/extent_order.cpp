@@ -34,7 +34,7 @@ const extent_order::block& extent_order::block_of(int i) const
     return blocks[recent];
 }
 
-// Thousands of extents may have the same range, so these compare only pointers.
+// Thousands of extents may have the same range, so this function and the next one compare only pointers.
 int extent_order::index_from(int i, const extent* e) const
 {
     const low_ptr<extent> wanted(const_cast<extent*>(e));
@@ -148,7 +148,7 @@ void extent_order::insert(int i, extent* e)
     int place = is_last ? block_count - 1 : recent;
     if (blocks[place].count == full_capacity) {
         if (is_last) {
-            // Extents are usually added in order, so avoid half-empty blocks.
+            // Extents are usually added in order. Splitting the block would leave it half empty.
             add_block(place + 1, spare, full_capacity);
             spare = nullptr;
             renumber(++place);

@@ -1,7 +1,7 @@
 // An ordered list of extents, stored in blocks: an insertion or a removal moves at most one block, and a
 // search can skip most blocks.
 //
-// A plain struct without constructor and destructor; all zero bytes are a valid empty list.
+// The class has no constructor and no destructor: all zero bytes are an empty list.
 #pragma once
 
 #include "core/object.hpp"
@@ -76,9 +76,8 @@ public:
         return b.first + low;
     }
 
-    // Both return the index of E. It must be I or greater for the first one, and less than I for the second.
-    int index_from(int i, const extent* e) const;
-    int index_before(int i, const extent* e) const;
+    int index_from(int i, const extent* e) const;   // searches E from index I on; size(): not found
+    int index_before(int i, const extent* e) const; // searches E before index I; -1: not found
 
     int end_of_block(int i) const;      // the index after the block that contains I
     int last_end_in_block(int i) const; // the largest end of an extent in that block

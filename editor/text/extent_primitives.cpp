@@ -311,7 +311,7 @@ static mapping mapping_from_args(Lisp_Object function, Lisp_Object object, Lisp_
     return map;
 }
 
-// Calls the function for each extent that has the property and for which WANTED is true, followed by DONE.
+// Calls the function, and then DONE, with each extent that has the property and for which WANTED is true.
 template <class Wanted, class Done>
 static Lisp_Object run_mapping(mapping map, Wanted wanted, Done done)
 {
@@ -372,8 +372,8 @@ static Lisp_Object map_extents_primitive(Lisp_Object function, Lisp_Object objec
 
 // (map-extent-children FUNCTION &optional OBJECT FROM TO MAPARG FLAGS PROPERTY VALUE)
 // Like `map-extents', but skip extents inside others.
-// This skips extents that start before FROM, or inside the extent visited
-// before.
+// This skips extents that start before FROM, or inside the last visited
+// extent.
 static Lisp_Object map_extent_children(Lisp_Object function, Lisp_Object object, Lisp_Object from,
                                        Lisp_Object to, Lisp_Object argument, Lisp_Object flags,
                                        Lisp_Object property, Lisp_Object value)

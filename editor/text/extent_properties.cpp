@@ -26,7 +26,7 @@ static constinit struct {
 // ---- Faces
 //
 // The stored value is nil, a face, or a list of faces. Extents with equal lists share one, so that redisplay
-// can compare them by identity. Lisp sees names.
+// can compare them by identity. Lisp gets the faces' names.
 
 static Lisp_Object face_lists_by_names; // weak: lists that no extent uses are collected
 static Lisp_Object names_by_face_list;
@@ -344,7 +344,7 @@ static Lisp_Object extent_property(Lisp_Object extent, Lisp_Object property, Lis
 //  read-only          text in EXTENT cannot be changed.
 //  detachable         EXTENT is detached when all its text is deleted (the default).
 //  duplicable         EXTENT is copied with its text, and undo restores it.
-//  unique             marks EXTENT as unlike any other.
+//  unique             has no effect; Lisp programs can use it.
 //  invisible          see `buffer-invisibility-spec'.
 //  face               a face, or a list of faces, for displaying the text.
 //  mouse-face         the same while the mouse is over it.

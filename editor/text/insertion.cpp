@@ -104,7 +104,7 @@ void insert_chars(buffer* b, unsigned char character, int count)
 }
 
 // (insert-char CHAR &optional COUNT IGNORED BUFFER)
-// Insert COUNT copies of CHAR (default: 1) at point in BUFFER.
+// Insert COUNT (default: 1) copies of CHAR at point in BUFFER.
 static Lisp_Object insert_char(Lisp_Object character, Lisp_Object count, Lisp_Object,
                                Lisp_Object buffer)
 {

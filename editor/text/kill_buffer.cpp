@@ -54,7 +54,7 @@ static bool user_agrees(buffer* b)
         return true;
     if (b->file_name == nil)
         call_in_buffer_if_defined(b, symbols.auto_save_killed_notes);
-    // An auto-save file, which goes with the buffer, may be the only copy of a recovered text.
+    // Killing the buffer deletes its auto-save file, which may be the only copy of a recovered text.
     if (b->file_name == nil && !is_string(b->auto_save_file_name))
         return true;
     return call_lisp_1(symbols.yes_or_no_p,
@@ -78,7 +78,7 @@ static bool run_kill_hooks(Lisp_Object buffer)
     return agreed;
 }
 
-// Makes another buffer current. Returns false if B is already dead, or still current.
+// Makes another buffer current. Returns false if B was killed, or is still current.
 static bool leave_buffer(const buffer* b)
 {
     if (b->live() && b == current_buffer_record)
@@ -136,7 +136,7 @@ static Lisp_Object kill_buffer(Lisp_Object object)
     replace_buffer_in_windows(buffer);
     remove_from_lists(b);
     reset_syntax_cache_for_buffer(b);
-    // The user has discarded the text. Only the library knows which files were written for the buffer.
+    // The user has discarded the text. The Lisp library has the list of its auto-save files.
     if (delete_auto_save_files != nil)
         call_in_buffer_if_defined(b, symbols.delete_auto_save_file);
     if (!leave_buffer(b))

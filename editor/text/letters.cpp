@@ -15,30 +15,30 @@
 #include <cwchar>
 #include <cwctype>
 
-// A locale with letters of several bytes; null if the user's locale has none.
-static locale_t letters;
+// C.UTF-8, for the C library's functions; null if the user's locale is not UTF-8.
+static locale_t utf_8_locale;
 
-// A cache of properties from the C library: the code, whether it is a sign, and in the lowest two bits the
-// number of columns plus 1. Texts have few different characters.
+// A cache of characters' properties, which the C library computes. The lowest two bits of an element are the
+// number of columns plus 1, the next one is set for signs, and the others are the character's code.
 static constinit uint32_t known_characters[512]{};
 
 static bool whole_letters;
 
 void startup_letters()
 {
-    // The editor itself sets no locale, and that of the environment may not be installed.
-    letters = locale_is_utf_8() ? newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr) : nullptr;
+    // The user's own locale may not be installed.
+    utf_8_locale = locale_is_utf_8() ? newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr) : nullptr;
     std::fill(std::begin(known_characters), std::end(known_characters), 0);
 }
 
 bool has_letters()
 {
-    return letters != nullptr;
+    return utf_8_locale != nullptr;
 }
 
 bool whole_letters_wanted()
 {
-    return whole_letters && letters;
+    return whole_letters && utf_8_locale;
 }
 
 // ---- Characters
@@ -54,21 +54,21 @@ int put_letter(char32_t code, char* bytes)
 
 char32_t with_case(char32_t code, bool upper)
 {
-    if (!letters || code < 0x80 || code >= damaged)
+    if (!utf_8_locale || code < 0x80 || code >= damaged)
         return code;
-    auto changed =
-        char32_t(upper ? towupper_l(wint_t(code), letters) : towlower_l(wint_t(code), letters));
+    auto changed = char32_t(upper ? towupper_l(wint_t(code), utf_8_locale)
+                                  : towlower_l(wint_t(code), utf_8_locale));
     char bytes[4];
     return put_character(changed, bytes) == put_character(code, bytes) ? changed : code;
 }
 
-// Stores -1 columns for characters that are not shown, including those that change the writing direction.
-// Combining marks take no columns. Characters without width are not signs: they join letters, or mark places
-// for hyphens.
+// The number of columns is 0 for combining marks, and -1 for characters that are not shown, such as those
+// that change the writing direction. Characters without width are not signs: they join letters, or mark
+// places for hyphens.
 static uint32_t look_up_properties(char32_t code)
 {
     auto character = wint_t(code);
-    locale_t own = uselocale(letters);
+    locale_t own = uselocale(utf_8_locale);
     int columns = wcwidth(wchar_t(code));
     constexpr char32_t soft_hyphen = 0xad;
     bool is_sign = columns != 0 && !std::iswalnum(character) && code != soft_hyphen;
@@ -117,7 +117,7 @@ static letter_size first_letter_with_marks(std::string_view text)
 letter_size first_letter(std::string_view text)
 {
     auto is_ascii = [text](size_t i) { return i >= text.size() || (unsigned char)text[i] < 128; };
-    if (!letters || (is_ascii(0) && is_ascii(1)))
+    if (!utf_8_locale || (is_ascii(0) && is_ascii(1)))
         return {1, 1};
     return first_letter_with_marks(text.substr(0, longest_letter));
 }
@@ -135,18 +135,18 @@ int columns_of_text(std::string_view text)
 size_t size_of_first_letter(std::string_view text)
 {
     int shown = first_letter(text).bytes;
-    return size_t(shown > 1 || !letters ? shown : first_character(text).bytes);
+    return size_t(shown > 1 || !utf_8_locale ? shown : first_character(text).bytes);
 }
 
 // The start of the letter in TEXT that contains PLACE. TEXT may start inside a letter.
 static size_t beginning_in(std::string_view text, size_t place, bool marks_count)
 {
-    if (!letters || place >= text.size() || (unsigned char)text[place] < 128)
+    if (!utf_8_locale || place >= text.size() || (unsigned char)text[place] < 128)
         return place;
     if (marks_count)
         return size_t(beginning_of_character(int(place), int(text.size()),
                                              [text](int i) { return text[size_t(i)]; }));
-    // Starting inside a letter gives wrong results only up to the next letter.
+    // The scan may start inside a letter, but finds the start of the next one.
     size_t start = place - std::min(place, size_t(longest_letter - 1));
     for (;;) {
         size_t next = start + size_of_first_letter(text.substr(start));
@@ -156,10 +156,10 @@ static size_t beginning_in(std::string_view text, size_t place, bool marks_count
     }
 }
 
-// The end of that letter.
+// The end of the letter in TEXT that contains PLACE.
 static size_t end_in(std::string_view text, size_t place)
 {
-    if (!letters || place >= text.size())
+    if (!utf_8_locale || place >= text.size())
         return std::min(place + 1, text.size());
     size_t start = beginning_in(text, place, false);
     return start + size_of_first_letter(text.substr(start));
@@ -169,13 +169,13 @@ static size_t end_in(std::string_view text, size_t place)
 
 bool continues_letter(int byte)
 {
-    return letters && (byte & ~0x3f) == 0x80;
+    return utf_8_locale && (byte & ~0x3f) == 0x80;
 }
 
 int size_of_begun_letter(std::string_view text)
 {
     int limit = int(std::min(text.size(), size_t(3)));
-    for (int size = 1; letters && size <= limit; ++size) {
+    for (int size = 1; utf_8_locale && size <= limit; ++size) {
         int byte = (unsigned char)text[text.size() - size_t(size)];
         if (continues_letter(byte))
             continue;
@@ -194,7 +194,7 @@ static std::string from_utf_8_to_latin_1(std::string_view text)
         auto [bytes, code] = first_character(text);
         result += code >= damaged ? text[0] : code < latin_1_end ? char(code) : '?';
         // Combining marks are omitted.
-        text.remove_prefix(letters ? size_of_first_letter(text) : size_t(bytes));
+        text.remove_prefix(utf_8_locale ? size_of_first_letter(text) : size_t(bytes));
     }
     return result;
 }
@@ -209,12 +209,12 @@ static void append_in_utf_8(std::string* text, unsigned char code)
 
 std::string text_in_latin_1(std::string_view text)
 {
-    return letters ? from_utf_8_to_latin_1(text) : std::string(text);
+    return utf_8_locale ? from_utf_8_to_latin_1(text) : std::string(text);
 }
 
 std::string text_from_latin_1(std::string_view text)
 {
-    if (!letters)
+    if (!utf_8_locale)
         return std::string(text);
     std::string result;
     for (char c : text)
@@ -222,10 +222,10 @@ std::string text_from_latin_1(std::string_view text)
     return result;
 }
 
-// In other locales, a text may still be in UTF-8, but then all of it must be valid.
+// In locales without UTF-8, a text counts as UTF-8 if all of it is valid.
 static bool is_in_utf_8(std::string_view text)
 {
-    if (letters)
+    if (utf_8_locale)
         return true;
     while (!text.empty())
         if (take_character(&text) >= damaged)
@@ -261,7 +261,7 @@ static bool fits_latin_1(std::string_view text)
 
 bool shows_letters(const buffer* b)
 {
-    return letters && b->ctl_arrow != nil && !is_integer(b->ctl_arrow);
+    return utf_8_locale && b->ctl_arrow != nil && !is_integer(b->ctl_arrow);
 }
 
 character character_in(const buffer* b, int position)
@@ -372,7 +372,7 @@ static Lisp_Object letter_end(Lisp_Object position, Lisp_Object text)
 }
 
 // (unfinished-letter-p STRING)
-// Return t if STRING is the first part of an incomplete letter.
+// Return t if STRING is the beginning of a letter whose last bytes are missing.
 static Lisp_Object unfinished_letter_p(Lisp_Object string)
 {
     std::string_view text = text_of(string);
@@ -415,8 +415,8 @@ static Lisp_Object text_in_utf_8(Lisp_Object string)
 static Lisp_Object text_from_utf_8(Lisp_Object string)
 {
     check_string(string);
-    return letters || !fits_latin_1(text_of(string)) ? string
-                                                     : convert(string, from_utf_8_to_latin_1);
+    return utf_8_locale || !fits_latin_1(text_of(string)) ? string
+                                                          : convert(string, from_utf_8_to_latin_1);
 }
 
 constinit primitive letter_primitives[] = {

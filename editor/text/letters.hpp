@@ -23,7 +23,7 @@ int columns_of_text(std::string_view text);
 
 // The bytes at POSITION that may belong to a letter there, copied to BYTES.
 std::string_view letter_bytes(const buffer* b, int position, char (&bytes)[longest_letter]);
-// Whether a letter of several bytes may start there.
+// Whether a letter of several bytes may start at POSITION.
 bool may_begin_letter(const buffer* b, int position);
 
 // Whether B shows letters as themselves (`ctl-arrow').
@@ -40,7 +40,7 @@ size_t size_of_first_letter(std::string_view text);
 int letter_beginning(const buffer* b, int position, bool marks_count = false);
 int letter_end(const buffer* b, int position);
 
-// For letters that are typed byte by byte.
+// Whether BYTE is the second or a later byte of a letter.
 bool continues_letter(int byte);
 // The number of bytes at the end of TEXT that start an incomplete letter.
 int size_of_begun_letter(std::string_view text);
@@ -67,10 +67,10 @@ constexpr unsigned char first_byte(char32_t code)
                                             : 0xf0 | code >> 18);
 }
 
-// The only bytes from 128 on with which a letter can start.
+// A letter outside ASCII starts with a byte in this range.
 constexpr int first_of_letters = 0xc2, last_of_letters = 0xf4;
 
-// The character at PLACE in a text that ends at END. BYTE_AT(PLACE) returns its bytes.
+// The character at PLACE in a text that ends at END. BYTE_AT(N) returns the byte at N.
 template <class Bytes> character character_at(int place, int end, Bytes byte_at)
 {
     auto first = (unsigned char)byte_at(place);
@@ -87,7 +87,7 @@ template <class Bytes> character character_at(int place, int end, Bytes byte_at)
             return byte;
         code = code << 6 | (next & 0x3f);
     }
-    constexpr char32_t least[] = {0, 0, 0x80, 0x800, 0x10000}; // code that needs N bytes
+    constexpr char32_t least[] = {0, 0, 0x80, 0x800, 0x10000}; // [N]: the least one of N bytes
     bool is_letter = code >= least[size] && code < damaged && (code < 0xd800 || code >= 0xe000);
     return is_letter ? character{size, code} : byte;
 }
@@ -107,7 +107,7 @@ inline character first_character(std::string_view text, bool whole_letters = tru
     return character_at(0, whole_letters ? int(text.size()) : 1,
                         [text](int i) { return text[size_t(i)]; });
 }
-// The same, and removes it from TEXT.
+// Removes the first character from TEXT, and returns its code.
 inline char32_t take_character(std::string_view* text, bool whole_letters = true)
 {
     auto [bytes, code] = first_character(*text, whole_letters);
@@ -139,7 +139,7 @@ bool whole_letters_wanted();
 
 constexpr char32_t latin_1_end = 0x100;
 
-// TEXT for a Latin-1 font; a question mark replaces each letter that it lacks.
+// TEXT for a Latin-1 font; a question mark replaces each letter that Latin-1 lacks.
 std::string text_in_latin_1(std::string_view text);
 std::string text_from_latin_1(std::string_view text);
 // TEXT for other programs. Bytes that are not valid UTF-8 are treated as Latin-1.

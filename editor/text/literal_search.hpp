@@ -3,8 +3,7 @@
 
 #include "text/regexp.hpp"
 
-// The text to find. Internally, offsets count in the direction of the search: for a backward one, from the
-// last byte.
+// The text to find. For a backward search, its bytes are stored in reverse order.
 class literal_pattern {
 public:
     // TRANSLATE (256 bytes, or null) is applied to the text before it is compared.
@@ -23,12 +22,11 @@ private:
     std::vector<unsigned char> wanted;
     unsigned char translate[256];
     bool forward, exact;
-    bool may_be_last[256],
-        may_be_previous
-            [256]; // whether a byte of the text can match the last byte, and the one before it
+    // Whether each byte can match the last byte of WANTED, and the one before that.
+    bool may_be_last[256], may_be_previous[256];
 };
 
-// Searches from POSITION towards BOUND for the COUNT-th occurrence of WANTED, without overlaps. Stores
-// it in the match data and returns its far end; 0 if there are fewer.
+// Searches from POSITION towards BOUND for the COUNT-th occurrence of WANTED, without overlaps. Stores it in
+// the match data, and returns its end, or if the search is backward its start; 0 if there are fewer.
 int search_buffer_for_text(buffer* b, std::span<const unsigned char> wanted, int position,
                            int bound, bool forward, int count, const unsigned char* translate);

@@ -63,7 +63,7 @@ class parser : parser_state {
     const bool stop_before, comment_stop;
     level* inner = levels;
 
-    // These continue at `at'. They return false at the end of the parse.
+    // The following functions parse from `at' on. They return false if the parse ends.
 
     bool ends_quoted()
     {
@@ -357,7 +357,7 @@ static Lisp_Object state_to_lisp(const parse_state& state)
 // escape character, COMMENT-STYLE is t in a comment of the second style. The
 // parse stops at depth TARGETDEPTH; if STOPBEFORE is non-nil, at the start of an
 // expression; if COMMENTSTOP is non-nil, at the start of a comment. It starts in
-// the state OLDSTATE, a value of this function.
+// the state OLDSTATE, which an earlier call returned.
 static Lisp_Object parse_partial_sexp(Lisp_Object from, Lisp_Object to, Lisp_Object target_depth,
                                       Lisp_Object stop_before, Lisp_Object old_state,
                                       Lisp_Object comment_stop, Lisp_Object buffer)

@@ -20,8 +20,9 @@ struct compiled_pattern {
     bool whole_letters; // each letter outside ASCII is one character; else text is bytes
     bool has_backrefs;
 
-    // The possible first bytes of a match: bit N of FASTMAP[BYTE] is set if BYTE can be the Nth of
-    // FASTMAP_LENGTH bytes, which every match has. SYNTAX_MAP adds bytes by their syntax class.
+    // The possible first bytes of a match: bit N of FASTMAP[BYTE] is set if BYTE can be byte number N of a
+    // match, for N below FASTMAP_LENGTH. Every match has at least this length. SYNTAX_MAP adds bytes by their
+    // syntax class.
     int32_t fastmap_length;
     unsigned char fastmap[256];
     unsigned char syntax_map[syntax_class_count];
@@ -29,7 +30,7 @@ struct compiled_pattern {
 
     unsigned char translate[256]; // applied to the pattern and the text
 
-    // The limit of the bytes that are separate characters.
+    // Bytes below this value are characters of their own.
     int byte_end() const { return whole_letters ? 0x80 : 0x100; }
 };
 
@@ -39,8 +40,8 @@ const char* compile_regexp_pattern(std::span<const unsigned char> regexp,
                                    compiled_pattern* pattern);
 
 void build_fastmap(compiled_pattern* pattern);
-// The longest text that every match contains, if it is easy to determine. A search in a long text can check
-// first whether it occurs at all.
+// The longest text that every match contains, if it is easy to determine. Before a long search, it is worth
+// checking whether this text occurs at all.
 std::span<const unsigned char> required_text(const compiled_pattern& pattern);
 
 // The text to match: the accessible text of a buffer, a part of a string, or bytes. Offsets count from its
@@ -85,7 +86,7 @@ public:
         bytes = runs[place >= boundary];
         limit = place >= boundary ? stop : std::min(boundary, stop);
     }
-    // Call it at the limit. Returns false at the end of the text.
+    // To be called when OFFSET has reached LIMIT. Returns false at the end of the text.
     bool enter_next_run()
     {
         if (offset == stop)
@@ -116,27 +117,28 @@ public:
 };
 
 struct match_span {
-    int32_t start, end; // -1: the group did not take part
+    int32_t start, end; // -1: the group took no part in the match
 };
 
 constexpr int no_match = -1;
 constexpr int match_overflow = -2; // too many alternatives were pending
 
-// One search. STOP limits the text.
+// One search. No match extends beyond STOP.
 class regexp_search {
 public:
     regexp_search(compiled_pattern* pattern, searched_text& text, int stop, bool allow_quit = true);
 
     // The end of a match that starts at START.
     int match_at(int start);
-    // The start of the first match, trying START to LAST.
+    // The start of the first match, trying each offset from START to LAST.
     int find(int start, int last);
     // The whole match, followed by its groups.
     std::span<const match_span> groups() const { return {spans, size_t(pattern->group_count) + 1}; }
 
 private:
-    // Where to continue after a failure: in the program at TARGET, and in the text at HIGH. If that fails too,
-    // at the next lower offset, down to LOW. If TARGET is negative, group ~TARGET goes back to LOW and HIGH.
+    // Where to continue after a failure: in the program at TARGET, and in the text at HIGH. If that fails
+    // too, at the next lower offset, down to LOW. But if TARGET is negative, a failure only resets group
+    // ~TARGET to LOW and HIGH.
     struct pending_alternative {
         int32_t target, low, high;
         int32_t below; // the alternative to try after this one
@@ -180,7 +182,7 @@ private:
     pending_alternative* stack = first_stack;
     int capacity = first_capacity, top;
     int newest;        // the next alternative to try; -1: none
-    int saved_at[256]; // where the stack may hold the value of each group
+    int saved_at[256]; // where in the stack each group was last saved
 
     static constexpr int first_capacity = 64;
     pending_alternative first_stack[first_capacity];

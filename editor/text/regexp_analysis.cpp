@@ -11,7 +11,7 @@ class fastmap_builder {
 
     struct state {
         int place; // of the next instruction that matches a byte
-        int index; // in a literal or letter
+        int index; // of the next byte in a literal or letter
     };
 
     compiled_pattern& pattern;
@@ -110,8 +110,8 @@ class fastmap_builder {
         return {(unsigned char)first[index], (unsigned char)last[index], ends, !ends};
     }
 
-    // INSTRUCTION matches a character of one or more bytes. Adds all values that its byte number S.index can
-    // have, and returns whether the character can end there.
+    // INSTRUCTION matches a character of one or more bytes. Adds all values that byte number S.index of the
+    // character can have, and returns whether this byte can be the last one.
     bool take_character(const unsigned char* instruction, state s, unsigned char bit)
     {
         bool may_end = false, may_go_on = false;

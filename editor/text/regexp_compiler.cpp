@@ -12,7 +12,7 @@
 
 namespace {
 constexpr size_t largest_program = 65536;
-constexpr int last_group = 255; // the last one with a register
+constexpr int last_group = 255; // later groups are not stored
 
 constexpr char too_big[] = "Regular expression too big";
 
@@ -28,10 +28,10 @@ class regexp_compiler {
     const unsigned char* translate = pattern.translate;
     std::vector<unsigned char> program;
     std::vector<open_group> open_groups;
-    int alternative = 0;   // the start of the current one
-    int pending_jump = -1; // at the end of the previous one
+    int alternative = 0;   // the start of the current alternative
+    int pending_jump = -1; // at the end of the previous alternative
     int item = -1;         // the start of the code to which an operator applies
-    int literal = -1;      // the last one, if it can still be extended or split
+    int literal = -1;      // the last literal, if it can still be extended or split
     bool offset_overflow = false;
 
     int size() const { return int(program.size()); }
@@ -105,7 +105,7 @@ class regexp_compiler {
         return {};
     }
 
-    // The group's value is the last byte, or nothing if there was none.
+    // After the repetition, the group contains the last byte that it matched, if any.
     void repeat_group_of_bytes(const std::vector<unsigned char>& alternatives, bool allow_none)
     {
         unsigned char group = program[item + 1];
@@ -163,7 +163,7 @@ class regexp_compiler {
         std::vector<character_range> others; // ranges outside ASCII, if whole letters count
     };
 
-    // In texts of bytes, the code is the byte.
+    // Without whole letters, the code is the byte.
     char32_t take_character()
     {
         character c{1, *at};

@@ -32,13 +32,13 @@ text_cursor::text_cursor(const searched_text& text, int stop)
         runs[1] -= boundary;
 }
 
-// For searches by letters.
+// For patterns with whole letters.
 character regexp_search::character_at(int offset) const
 {
     return ::character_at(offset, text.size(), [this](int place) { return at.byte_at(place); });
 }
 
-// The start of the character that contains OFFSET, and the end of the one that starts there.
+// The start of the character that contains OFFSET, and the end of the character that starts at OFFSET.
 int regexp_search::character_start(int offset) const
 {
     if (!pattern->whole_letters || offset == text.size() || at.byte_at(offset) < 0x80)
@@ -172,7 +172,7 @@ bool regexp_search::save_group(int group)
     return push({~group, spans[group].start, spans[group].end, 0});
 }
 
-// Restores the groups to their values before the iteration of a loop with that entry.
+// Restores the groups to their values before the loop iteration whose stack entry is ITERATION.
 bool regexp_search::restore_groups(int iteration)
 {
     for (int i = top - 1; i > iteration; --i) {
@@ -231,8 +231,8 @@ bool regexp_search::end_iteration()
     while (stack[iteration].target != after_loop)
         iteration = stack[iteration].below;
     if (stack[iteration].low == at.offset) {
-        // The iteration matched nothing, so the loop would never end. Groups keep what they matched in earlier
-        // iterations.
+        // The iteration matched nothing, so the loop would never end. Groups keep what they matched in
+        // earlier iterations.
         stack[iteration].high = at.offset - 1;
         place = after_loop;
         int first = iteration + 1;
@@ -331,7 +331,7 @@ int regexp_search::run_program(int start)
             break;
         case rx_try:
         case rx_enter: {
-            // The entry of a loop also records where its iteration started.
+            // The entry of a loop also records where the iteration starts; that of rx_enter does only this.
             int highest = *instruction == rx_try ? at.offset : at.offset - 1;
             pushed = push({jump_target(pattern->program, place), at.offset, highest, newest});
             place += jump_size;

@@ -6,25 +6,25 @@
 
 #include "text/syntax.hpp"
 
-// Operands are one byte. Only offsets have 16 bits, low byte first, and count from the byte after them.
+// Operands have one byte. But offsets have 16 bits, low byte first, and count from the byte after them.
 enum regexp_operation : unsigned char {
     rx_succeed, // the end of every program
 
     // These match one byte of text (takes_one_byte).
-    rx_any,           // any byte except a newline
-    rx_set,           // LENGTH, COUNT, a bitmap of LENGTH bytes, and COUNT ranges of letters
-    rx_not_set,       // the same
-    rx_word_char,     //
-    rx_not_word_char, //
-    rx_syntax,        // CLASS
-    rx_not_syntax,    // CLASS
-    rx_either,        // LENGTH, then LENGTH bytes of such instructions, one of which matches
-    rx_literal,       // COUNT, then COUNT bytes
+    rx_any,     // any byte except a newline
+    rx_set,     // LENGTH, COUNT, a bitmap of LENGTH bytes, and COUNT ranges of letters
+    rx_not_set, // like rx_set
+    rx_word_char,
+    rx_not_word_char,
+    rx_syntax,     // CLASS
+    rx_not_syntax, // CLASS
+    rx_either,     // LENGTH, then LENGTH bytes of such instructions, one of which matches
+    rx_literal,    // COUNT, then COUNT bytes
 
     rx_backref,     // GROUP: match the same text again
     rx_group_start, // GROUP
     rx_group_end,   // GROUP
-    rx_group_byte,  // GROUP: set it to the character before this place
+    rx_group_byte,  // GROUP: set it to the last matched character
 
     // Conditions for the position in the text.
     rx_line_start,
@@ -58,7 +58,7 @@ inline bool takes_one_byte(const unsigned char* instruction)
            (*instruction != rx_literal || instruction[1] == 1);
 }
 
-// INSTRUCTION matches one character. With whole_letters, whether that may be outside ASCII.
+// Whether the one character that INSTRUCTION matches may be outside ASCII, with whole_letters.
 inline bool may_take_letter(const unsigned char* instruction)
 {
     return *instruction != rx_literal && (*instruction != rx_set || instruction[2] > 0);

@@ -98,7 +98,7 @@ bool regexp_search::let_lisp_run()
     return same(first, text.first) && same(second, text.second);
 }
 
-// Selects the pattern's map for the current syntax table.
+// Combines the pattern's maps for the current syntax table.
 void regexp_search::prepare_first_bytes()
 {
     first_bytes = pattern->fastmap;
@@ -148,7 +148,7 @@ int regexp_search::next_start(int from, int last) const
     return last + 1;
 }
 
-// The same backward.
+// The first offset from FROM back to LAST at which a match may start, or LAST - 1.
 int regexp_search::previous_start(int from, int last) const
 {
     const int length = pattern->fastmap_length;

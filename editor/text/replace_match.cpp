@@ -46,7 +46,7 @@ struct matched_text {
     }
 };
 
-// Applies from POSITION in the new text: U, L, E up to the next one; u, l to one character.
+// Applies from POSITION in the new text on: u and l to one character, U and L up to the next U, L or E.
 struct case_escape {
     int position;
     char letter;
@@ -55,7 +55,7 @@ struct case_escape {
 
 // ---- Composing the new text
 
-// Replaces the escapes in SOURCE with their meaning. Those that change the case are removed and listed.
+// Replaces the escapes in SOURCE with their meaning. Those that change the case are moved to CASE_ESCAPES.
 static Lisp_Object expand_escapes(Lisp_Object source, const matched_text& match,
                                   std::vector<case_escape>& case_escapes)
 {
@@ -83,7 +83,7 @@ static Lisp_Object expand_escapes(Lisp_Object source, const matched_text& match,
         bool is_case = letter && std::strchr("ULEul", letter);
         bool took_part = is_group && match.groups[size_t(group)].start >= 0;
         if (in_string && !took_part && !is_case && letter != '\\') {
-            ++at; // not an escape in that case
+            ++at; // this is no escape: keep both characters
             continue;
         }
         copy_until(at);

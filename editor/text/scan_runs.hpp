@@ -3,7 +3,7 @@
 
 #include "text/text.hpp"
 
-// The position of the first such byte in [from, to), or TO.
+// The position of the first byte in [from, to) for which HAS is true, or TO.
 template <class Property> int first_with(const buffer* b, int from, int to, Property has)
 {
     auto [first, second] = runs_between(b, from, to);
@@ -16,7 +16,7 @@ template <class Property> int first_with(const buffer* b, int from, int to, Prop
     return to;
 }
 
-// The position after the last such byte in [from, to), or FROM.
+// The position after the last byte in [from, to) for which HAS is true, or FROM.
 template <class Property> int after_last_with(const buffer* b, int from, int to, Property has)
 {
     auto [first, second] = runs_between(b, from, to);

@@ -208,8 +208,8 @@ int regexp_match_lisp_string(Lisp_Object regexp, Lisp_Object string)
 
 // ---- Searching buffers
 
-// The common part of all searches. The result is the far end of the COUNT-th match from POSITION to BOUND, or
-// 0 if there are fewer.
+// The common arguments of all searches. They return the end of the COUNT-th match from POSITION to BOUND, or
+// its start if the search is backward; 0 if there are fewer matches.
 struct buffer_search {
     buffer* b;
     int position, bound;
@@ -308,9 +308,9 @@ static Lisp_Object quoted(Lisp_Object string)
     return string_from_bytes(regexp.data(), int(regexp.size()));
 }
 
-// Regexps match whole letters outside ASCII, in either case. But each one takes 15 bytes of the program,
-// which is too much for long texts: these are searched as bytes.
-static bool has_whole_letters(std::span<const unsigned char> text)
+// Whether to search for TEXT as a regexp, which matches letters outside ASCII in either case. But each of
+// them takes 15 bytes of the program, so long texts are searched as bytes.
+static bool needs_regexp(std::span<const unsigned char> text)
 {
     constexpr size_t long_text = 4096;
     return whole_letters_wanted() && text.size() < long_text &&
@@ -327,7 +327,7 @@ static int run_search(const buffer_search& s, Lisp_Object string, search_kind ki
     }
     std::span<const unsigned char> text = text_of(string);
     bool is_text = kind == search_kind::text;
-    if ((is_text || is_plain_text(text)) && !has_whole_letters(text))
+    if ((is_text || is_plain_text(text)) && !needs_regexp(text))
         return search_for_text(s, is_text ? text : without_backslashes(text));
     gc_protect guard(string);
     if (is_text)

@@ -1,5 +1,5 @@
-// Inserting typed characters. One may first overwrite another or expand an abbrev, and then break the line or
-// show the parenthesis that it closes.
+// Inserting typed characters. A character may first overwrite another or expand an abbrev, and then break the
+// line or show the parenthesis that it closes.
 
 #include "core/collector.hpp"
 #include "core/errors.hpp"
@@ -60,7 +60,7 @@ static void overwrite(buffer* b, std::string_view letter)
         delete_text_range(b, b->point_char, b->point_char + size, 0);
 }
 
-// Point is before a new newline while the line is broken, so that the line above it is filled.
+// If C is a newline, point is before it while `auto-fill-function' runs, so that the finished line is filled.
 static void insert_and_fill(buffer* b, unsigned char c)
 {
     insert_byte_char_at(b, -1, c, 0);
@@ -142,7 +142,7 @@ static std::string whole_letter(unsigned char first)
 }
 
 // (self-insert-command COUNT)
-// Insert the character that was typed COUNT times.
+// Insert the typed character COUNT times.
 static Lisp_Object self_insert_command(Lisp_Object count)
 {
     check_integer(count);

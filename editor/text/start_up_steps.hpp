@@ -26,8 +26,8 @@ void late_setup_case_tables();
 void late_setup_extents();
 void late_setup_syntax();
 void late_setup_buffer();
-void startup_buffer();  // for every start
-void startup_letters(); // for every start
+void startup_buffer();  // at every start
+void startup_letters(); // at every start
 
 // Called by these steps.
 void define_buffer_list_primitives();

@@ -5,16 +5,16 @@
 
 struct buffer;
 
-bool is_extent_info(
-    Lisp_Object x); // the record that may be at the head of a string's property slot
+// Whether X is the record that may be at the head of a string's property slot.
+bool is_extent_info(Lisp_Object x);
 void forget_extent_stack(Lisp_Object extent_info_or_other);
 // Copies the extents of SOURCE from START to START + LENGTH to OFFSET in TARGET.
 void copy_substring_extents(Lisp_Object target, Lisp_Object source, int offset, int start,
                             int length);
 void adjust_string_extents(Lisp_Object string, int position, int new_size, int delta);
 
-// Duplicable extents are copied with the text between buffers and strings. Each may have a function that
-// decides about it, so these can run Lisp.
+// These copy duplicable extents with text between buffers and strings. They run Lisp if an extent has a
+// function that decides whether it is copied.
 void add_buffer_extents_to_string(Lisp_Object string, buffer* b, int start, int length);
 void add_string_extents_to_buffer(Lisp_Object string, buffer* b, int position, int length,
                                   int offset);

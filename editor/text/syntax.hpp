@@ -23,7 +23,7 @@ enum class syntax_class : uint8_t {
     comment_start,
     comment_end,
     inherit,
-    extended_word, // part of a word for motion and case, of a symbol in expressions
+    extended_word, // part of words, although \w does not match it
 };
 
 constexpr int syntax_class_count = 15;
@@ -55,7 +55,7 @@ struct syntax_entry {
 
 extern Lisp_Object standard_syntax_table;
 
-// The entry in TABLE itself. Tables are user data: an invalid entry counts as whitespace.
+// The entry in TABLE, without inheritance. Tables are user data: an invalid entry counts as whitespace.
 inline syntax_entry own_syntax_entry(Lisp_Object table, unsigned char character)
 {
     Lisp_Object element = as_vector(table).contents[character];
@@ -71,8 +71,8 @@ inline syntax_entry syntax_of(Lisp_Object table, unsigned char character)
                : entry;
 }
 
-// A letter outside ASCII has the syntax of its first byte, but signs such as quotation marks and dashes are
-// punctuation if that is part of a word.
+// A letter outside ASCII has the syntax of its first byte. But if that byte is part of a word, signs such as
+// quotation marks and dashes are punctuation.
 inline syntax_entry syntax_of(Lisp_Object table, char32_t code)
 {
     syntax_entry entry = syntax_of(table, first_byte(code));

@@ -13,7 +13,7 @@
 // There are two styles of comments. These masks select the comment flags for each.
 constexpr int comment_style_a = 0xaa, comment_style_b = 0x55;
 
-// The comment flags of an entry: the parts of a starter and an ender that it can be.
+// The comment flags of an entry: whether it can be the first or second character of a starter or an ender.
 enum comment_flag {
     starts_1 = 0xc0,
     starts_2 = 0x30,
@@ -48,7 +48,8 @@ class syntax_scanner {
     } comments;
     int comment_start_from_definition(int ender);
 
-    // The run of escape characters counted last. Each of them may be queried, and a text may have many.
+    // The run of escape characters that is_quoted counted last. Without this, a long run would be counted
+    // again for each of its characters.
     mutable struct {
         int modify_count = -1, begin = 0, end = 0;
     } escapes;
@@ -99,6 +100,6 @@ constexpr int no_target_depth = -100000;
 parse_state parse_state_forward(buffer* b, int from, int end, int target_depth, bool stop_before,
                                 parse_state state, bool comment_stop);
 void adjust_kept_parse_after_change(const buffer* b, int start);
-// The start of the last line up to POSITION that begins with an open parenthesis, or the end of a closing one
-// that begins a line; or the beginning of the buffer.
+// The last place up to POSITION that is outside of all lists: before an open parenthesis that begins a line,
+// after a closing one that does, or the start of the accessible region.
 int toplevel_form_start(buffer* b, int position);

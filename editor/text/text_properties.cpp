@@ -56,7 +56,7 @@ static Lisp_Object text_property_at(Lisp_Object object, int position, Lisp_Objec
     return e ? extent_property_value(e, property, nil) : nil;
 }
 
-// The same for the properties of all extents.
+// The value of PROPERTY from the innermost extent that has it, or nil.
 static Lisp_Object extent_property_at(Lisp_Object object, int position, Lisp_Object property,
                                       at_side side = at_side::after)
 {
@@ -124,7 +124,7 @@ static Lisp_Object text_hidden_p(Lisp_Object position)
 
 // ---- Changing properties
 
-// Whether text inserted at the end of a run joins it is also a text property.
+// The text properties `start-open' and `end-closed' determine whether text inserted at an end joins a run.
 static bool opens_at_start(Lisp_Object object, int start)
 {
     return text_property_at(object, start, symbols.start_open) != nil;
@@ -188,7 +188,8 @@ static void cut_back(run_change& change, extent* e)
     int start = extent_start_pos(e), end = extent_end_pos(e);
     if (end == change.start || start == change.end)
         return;
-    bool left = start<change.start, right = end> change.end;
+    bool left = start < change.start;
+    bool right = end > change.end;
     if (!left && !right) {
         detach_extent(e);
         change.changed = true;
@@ -232,7 +233,7 @@ static void attach_run(run_change& change, extent* e)
     attach_extent(e, change.start, change.end);
 }
 
-// The ends of all runs in the range are opened or closed by this property.
+// The property is `start-open' or `end-closed': it applies to the ends of all runs in the range.
 static void change_openness_of_runs(const run_change& change)
 {
     map_extents(change.object, change.start, change.end, map_end_closed | map_all_extents_closed,

@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-static extent records[6000]; // low enough for Lisp
+static extent records[6000]; // at the low addresses that `low_ptr' needs
 
 static int last_end(const std::vector<extent*>& all, int from, int to)
 {
