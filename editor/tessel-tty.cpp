@@ -1,5 +1,5 @@
-// tessel-tty: the editor for terminals. Its start-up steps are those of the undumped program, except steps
-// for features that need a window system.
+// tessel-tty: the editor for terminals. Its start-up steps are those in start_up_tables.hpp, except steps for
+// features that need a window system.
 
 #include "start_up_tables.hpp"
 

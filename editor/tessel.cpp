@@ -1,12 +1,12 @@
-// tessel: the editor for X displays and terminals. Its start-up steps are those of the terminal program, with
-// the steps of the X side inserted.
+// tessel: the editor for X displays and terminals. Its start-up steps are those in start_up_tables.hpp, and
+// steps for X displays between them.
 
 #include "start_up_tables.hpp"
 #include "x11/start_up_steps.hpp"
 
 #include <vector>
 
-// Steps of the X side to insert after a step of the terminal program.
+// Steps for X displays, to be inserted after the step AFTER.
 struct inserted_steps {
     start_up_step after;
     std::span<const start_up_step> steps;

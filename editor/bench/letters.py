@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Measures how fast an X display shows texts, with letters in the editor's own fonts and others.
+"""Measures how fast an X display shows texts in four languages.
 
 Run by hand: editor/bench/letters.py [BIN-FOLDER]. Each line shows the time until the server has drawn a page
 of 50 lines and 100 columns, and its ratio to the time for the first text.

@@ -2,8 +2,7 @@
 """Measures searches without a match in 100 MB of English and 16 MB of Russian, in a buffer and with grep.
 
 Run by hand: editor/bench/search.py [BIN-FOLDER]. Each result is the shortest time of five, without the editor's
-start-up or grep's time for an empty file. The Russian text is searched as for typed text: by letters, ignoring
-case.
+start-up or grep's time for an empty file. The Russian text is searched by letters, ignoring case.
 """
 
 import os

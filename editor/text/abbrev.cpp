@@ -1,7 +1,7 @@
 // Abbrevs: typed words that are replaced by their expansion.
 //
 // An abbrev table is an obarray. An abbrev is a symbol in it: its name is the word in lower case, its value
-// the expansion, its function a hook to run after the expansion, and its property list a count of uses or
+// the expansion, its function a hook to run after expanding, and its property list the number of its uses, or
 // nil.
 
 #include "text/abbrev.hpp"

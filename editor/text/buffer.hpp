@@ -7,8 +7,7 @@
 struct marker;
 struct buffer_text_changes;
 
-// Positions start at 1; the gap is at position gap_start. Markers and extents store memory indices, which
-// count the gap.
+// Positions start at 1. The gap is before the character at the position gap_start.
 struct buffer_text_store {
     unsigned char* data;
     int32_t gap_start;
@@ -41,7 +40,7 @@ struct buffer : lcrecord_head, buffer_slots {
     int32_t begv_byte, begv_char; // the accessible region
     int32_t zv_byte, zv_char;
     int32_t extent_change_count;
-    int32_t local_flags;        // masks of the slots that have a local value
+    int32_t local_flags;        // the bits of the slots that have a local value
     int32_t unchanged_at_start; // characters unchanged since the last redisplay; -1: all
     int32_t unchanged_at_end;   // characters unchanged at the end; undefined if all are
     low_ptr<marker> marker_chain;
@@ -56,7 +55,7 @@ struct buffer : lcrecord_head, buffer_slots {
     uint32_t visited_mode;       // the file's type and permissions; 0: unknown
     int64_t autosave_failure_time;
     int32_t autosave_modify_count;
-    bool auto_save_begins_anew; // the next auto-save proceeds although saved_size is negative
+    bool auto_save_begins_anew; // make the next auto-save even if saved_size is negative
     int32_t window_start_memo;
     static record_type_pair type;
 

@@ -49,8 +49,8 @@ Lisp_Object buffer_or_string_from_arg(Lisp_Object x); // nil: the current buffer
 void place_extent(extent* e, int start, int end, Lisp_Object object);
 void attach_extent(extent* e, int start, int end); // E must be detached; attaches it to its object
 void detach_extent(extent* e);
-void move_extent_ends(extent* e, int start_index,
-                      int end_index); // memory indices; E must be attached
+// E must be attached. The new ends are memory indices.
+void move_extent_ends(extent* e, int start_index, int end_index);
 void undo_record_if_duplicable(const extent* e, bool attached);
 void store_extent_openness(extent* e, bool start_open, bool end_open);
 void set_parent_of_extent(extent* e, extent* parent);

@@ -155,7 +155,7 @@ bool extent_in_region_test(const extent* e, int from, int to, int flags)
 struct extent_visitor {
     Lisp_Object object;
     int flags;
-    int after_start, after_end; // memory indices; -1: visit all
+    int after_start, after_end; // visit only extents after these memory indices; -1: all
     extent_walk& walk;
     bool (*function)(extent* e, void* data);
     void* data;

@@ -67,7 +67,7 @@ int scan_for_byte(buffer* b, unsigned char byte, int start, int end, int count, 
 {
     lisp_assert(count != 0);
     bool forward = count > 0;
-    if (allow_quit) { // first, since it may change the text
+    if (allow_quit) { // first, since a quit check may change the text
         quit_check();
         start = std::clamp(start, b->begv_char, b->zv_char);
         end = std::min(end, b->zv_char);

@@ -19,7 +19,7 @@ constexpr char too_big[] = "Regular expression too big";
 struct open_group {
     int number;
     int start;
-    int alternative, pending_jump; // of the surrounding text
+    int alternative, pending_jump; // their values outside of the group
 };
 
 class regexp_compiler {
@@ -160,7 +160,7 @@ class regexp_compiler {
 
     struct character_set {
         unsigned char map[32] = {};          // of bytes
-        std::vector<character_range> others; // ranges outside ASCII, if whole letters count
+        std::vector<character_range> others; // ranges outside ASCII, for whole letters
     };
 
     // Without whole letters, the code is the byte.

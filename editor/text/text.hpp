@@ -38,7 +38,7 @@ inline text_runs runs_between(const buffer* b, int from, int to)
     return {run(from, text->gap_start), run(text->gap_start, to)};
 }
 
-// Markers and extents store memory indices, which count the gap.
+// Markers and extents store memory indices. Unlike positions, these also count the bytes of the gap.
 inline int position_to_memory_index(const buffer_text_store* text, int position)
 {
     return position <= text->gap_start ? position : position + text->gap_size;

@@ -2,8 +2,8 @@
 """make_documentation.py OUTPUT FILE...
 
 Collects the documentation of functions and variables from C++ sources and compiled Lisp files (.elc) in the
-file OUTPUT. The editor reads texts there by their offsets; the digest at the start identifies the file that
-belongs to it. In C++, the documentation is written
+file OUTPUT. The editor reads texts there by their offsets, if the file still has the digest at its start for
+which they were recorded. In C++, the documentation is written
 
     // (name ARGUMENT...)
     // Sentences.
@@ -62,11 +62,11 @@ def read_compiled(path):
     data = open(path, "rb").read()
     position = 0
     while match := LISP_TEXT.search(data, position):
-        # The number includes the blank before the text and the byte after it.
+        # The number after #@ includes the blank before the text and the byte after it.
         position = match.end() + int(match[1]) - 1
         definition = LISP_DEFINITION.match(data, position)
         if data[position - 1:position] != b"\x1f" or not definition:
-            position = match.end() # part of some code
+            position = match.end() # this #@ is part of some code
             continue
         name = re.sub(rb"\\(.)", rb"\1", definition[2])
         yield "V" if definition[1] else "F", name, data[match.end():position - 1]

@@ -1,10 +1,9 @@
 #!/bin/sh
 # make_program.sh PROGRAM UNDUMPED PRELOAD LINK-COMMAND...
-# Links the undumped editor UNDUMPED, and makes it load the Lisp library and write PROGRAM. LINK-COMMAND lacks
-# only "-o UNDUMPED" and pure space. The size that the library needs there is known only after loading it: if
-# pure space has another size, the editor writes puresize_adjust.h and ends, and the next round uses that file.
-# Runs in a folder where the file can stay. SOURCES is the editor's folder, CXX the compiler, BASE_SIZE the
-# initial size of pure space.
+# Links the undumped editor UNDUMPED, and makes it load the Lisp library and write PROGRAM. LINK-COMMAND contains
+# everything but "-o UNDUMPED" and pure space. Only loading the library shows how large pure space must be: if its
+# size is wrong, the editor writes puresize_adjust.h into the current folder and ends, and the next round uses
+# that file. SOURCES is the editor's folder, CXX the compiler, BASE_SIZE the initial size of pure space.
 set -eu
 program=$1 undumped=$2 preload=$3
 shift 3
