@@ -1,13 +1,12 @@
 ;; Runs one test file: tquill -batch -l check.el FILE
 ;;
 ;; A test file holds rows (check "what it shows" EXPECTED FORM): the value of FORM must be `equal' to that
-;; of EXPECTED. An error in FORM gives its (ERROR-SYMBOL . DATA) as the value. (check-t "what" FORM) wants
-;; any value but nil.
+;; of EXPECTED. An error in FORM gives its (ERROR-SYMBOL . DATA) as the value. (check-t "what" FORM) accepts
+;; any value except nil.
 
-(setq purify-flag nil)                  ; definitions of tests are no constants of the program
+(setq purify-flag nil)                  ; keeps the definitions of tests out of pure space
 
-;; Collections at every call, from the first one on, take their time: loops that only need to be long are
-;; shorter then.
+;; tquill-collecting is slow, since it collects garbage at every call. So `many' makes long loops shorter there.
 (defconst collecting (equal (invocation-name) "tquill-collecting"))
 (if collecting (garbage-collect))
 (defun many (n) (if collecting (/ n 500) n))

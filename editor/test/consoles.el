@@ -2,7 +2,7 @@
 
 (fset 'file-truename 'expand-file-name)
 (fset 'init-device-faces '(lambda (device) nil))
-(defconst other-terminal "/dev/ptmx") ; the near end of a new one each time
+(defconst other-terminal "/dev/ptmx") ; each time it is opened, it is a new terminal
 
 (check "kinds of consoles" '(t nil (stream tty))
        (list (valid-console-type-p 'tty) (valid-console-type-p 'dead)

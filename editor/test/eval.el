@@ -58,7 +58,7 @@
 (defun cut-off ()
   (eval cut)
   (garbage-collect)
-  (make-list (many 100000) 5)           ; where the part was
+  (make-list (many 100000) 5)           ; this may reuse the memory of the part
   1)
 (check "parts that a running form removes from itself are collected only after it has ended"
        '((1 2 3) (1 2 3) (1 2) (1 2) 1 2 2 2)

@@ -86,7 +86,7 @@
 (check "only its owner can read a dribble file" "-rw-------"
        (in-folder
         (put-file "typed" "old")
-        (set-file-modes "typed" 420)    ; others may read it
+        (set-file-modes "typed" 420)    ; everybody may read it
         (open-dribble-file "typed")
         (open-dribble-file nil)
         (nth 8 (file-attributes "typed"))))

@@ -38,7 +38,7 @@
          (add-spec-to-specifier (get old 'reverse) t)
          (put old 'mine 8)
          (copy-face old 'new)
-         (let ((copy (find-face (copy-face passing 'passing-copy)))) ; kept from now on
+         (let ((copy (find-face (copy-face passing 'passing-copy)))) ; so that it is not collected
            (list (equal old (find-face 'new))
                  (list (null (null (memq 'passing-copy (face-list)))) (null (null (memq 'passing-copy (face-list t)))))
                  (list (null (null (memq 'new (face-list)))) (null (null (memq 'new (face-list t)))))

@@ -128,7 +128,7 @@
                       '((call-process-internal "touch" nil nil nil "f")
                         (call-process-internal "sh" nil nil nil "-c" "printf xyz >f")
                         (call-process-internal "sh" nil nil nil "-c" "printf abc >f")
-                        (progn (delete-file "f") (put-file "f" "xyz")) ; often with the same inode
+                        (progn (delete-file "f") (put-file "f" "xyz")) ; the new file often has the same inode
                         (put-file "f" "xyz")
                         (put-file "f" "abcd")))
             (kill-buffer (current-buffer))))))
@@ -195,7 +195,7 @@
           (let ((selective-display t)) (write-region-internal nil nil "f" nil 'quiet))
           (file-text "f"))))
 
-;; These files take each written piece for a whole text.
+;; The kernel takes what one system call writes to such a file as its whole text.
 (check "a text for a file of the kernel is written by one system call"
        '("other\n" "parts\n")
        (list (in-text "oter"

@@ -172,7 +172,7 @@
               (constants (purecopy (vector (make-symbol "kept"))))
               symbols)
          (garbage-collect)
-         (while (< (length symbols) 1000) ; these would reuse its memory
+         (while (< (length symbols) 1000) ; these would reuse the constant's memory
            (setq symbols (cons (make-symbol "new") symbols)))
          (symbol-name (aref constants 0))))
 

@@ -7,7 +7,7 @@
 
 ;; Comments from /* to */ (style a) and from // to the end of the line (style b).
 (defconst like-c (copy-syntax-table))
-(aset like-c ?/ (+ 1 (* 65536 (+ 128 64 16 2)))) ; first of both starters, second of // and of */
+(aset like-c ?/ (+ 1 (* 65536 (+ 128 64 16 2)))) ; the first character of // and /*, the second of // and */
 (aset like-c ?* (+ 1 (* 65536 (+ 32 8))))
 (aset like-c ?\n (+ 12 (* 65536 1)))
 
@@ -73,8 +73,8 @@
        (in-code like-lisp "x\n(a \"bcd\"\ne)"
          (mapcar '(lambda (change) (eval change) (goto-char (- (point-max) 5)) (context-letter))
                  '(nil
-                   (progn (goto-char 1) (insert "some text (\n"))      ; before
-                   (progn (search-backward "\"") (delete-char 1))       ; in the line
+                   (progn (goto-char 1) (insert "some text (\n"))      ; in an earlier line
+                   (progn (search-backward "\"") (delete-char 1))       ; in the same line
                    (progn (beginning-of-line) (forward-char 3) (insert "\""))
                    (progn (beginning-of-line) (insert ";"))))))
 

@@ -53,7 +53,7 @@
          (split-window (next-window) 6)
          (split-window (next-window) 30 t)
          (let ((edges (all-edges)))
-           (setcar (cdr (cdr (car (cdr edges)))) 30) ; without the divider
+           (setcar (cdr (cdr (car (cdr edges)))) 30) ; the edge without the divider
            edges)))
 
 (check "errors of split-window"
@@ -181,7 +181,7 @@
                       (shrink-window 7)
                       (eq (frame-root-window) new))))
 
-;; They can only give their lines to the minibuffer.
+;; The lines that such windows lose go to the minibuffer.
 (check "windows side by side keep the minimum when all of them shrink"
        '((horizontal 40 40) 4)
        (on-frame 20

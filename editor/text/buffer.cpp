@@ -108,10 +108,10 @@ void late_setup_buffer()
 
 constinit forwarded_variable buffer_variables[] = {
     // *The number of bytes of undo information to keep.
-    // At a garbage collection, commands older than the one that exceeds this limit
-    // are forgotten. The last command is always kept.
+    // A garbage collection forgets the changes of all commands before the one whose
+    // changes exceed this limit. The last command's changes are always kept.
     {"undo-threshold", undo_threshold},
-    // *The limit in bytes above which the command that exceeds `undo-threshold' is forgotten too.
+    // *The limit in bytes above which the changes that exceed `undo-threshold' are forgotten too.
     {"undo-high-threshold", undo_high_threshold},
 };
 

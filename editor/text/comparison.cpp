@@ -35,9 +35,9 @@ static int common_length(const buffer* first, int first_from, const buffer* seco
 // (compare-buffer-substrings BUFFER1 START1 END1 BUFFER2 START2 END2)
 // Compare two parts of buffers.
 // nil means the current buffer, or the start or end of its accessible region.
-// Return 0 if they are equal. Otherwise return N, where N - 1 characters at
-// the start are equal; N is negative if the first part is less. Ignore case if
-// `case-fold-search' is non-nil in the current buffer.
+// Return 0 if they are equal. Otherwise return the number of the first character
+// that differs, counting from 1, as a negative number if the first part is less.
+// Ignore case if `case-fold-search' is non-nil in the current buffer.
 static Lisp_Object compare_buffer_substrings(Lisp_Object buffer_1, Lisp_Object start_1,
                                              Lisp_Object end_1, Lisp_Object buffer_2,
                                              Lisp_Object start_2, Lisp_Object end_2)

@@ -472,8 +472,8 @@ void define_text_property_primitives()
 }
 
 constinit forwarded_variable text_property_variables[] = {
-    // A property list for characters that have no property from an extent.
-    // `get-char-property' uses it last.
+    // A property list with values for properties that no extent sets.
+    // Only `get-char-property' uses it.
     {"default-text-properties", default_text_properties},
 };
 

@@ -88,7 +88,7 @@
           (unwind-protect (call-interactively 'recover-file)
             (fset 'read-file-name read-file-name)))
         (list (buffer-string) (buffer-modified-p) (short buffer-auto-save-file-name)
-              (own-list)                ; by this, other editors know that the file is in use
+              (own-list)                ; shows other editors that the file is in use
               (progn (save-buffer) (mapcar 'file-exists-p (list "#f#" auto-save-list-file-name)))
               (file-text "f"))))
 
@@ -153,14 +153,14 @@
         (call-process "touch" nil nil nil "-d" "now - 2 days" "#f<2>#")
         (put-file "#%notes#" "typed\n")
         (make-directory "own")
-        ;; In a container, the earlier run may have had the same number.
+        ;; In a container, the earlier run may have had the same process number.
         (put-file (format "own/list-%d-abcdef" (quill-pid))
                   (concat folder "f\n" folder "#f#\n" folder "f\n" folder "#f<2>#\n"
                           "\n" folder "#%notes#\n" folder "gone\n" folder "#gone#\n"))
         (recover-session)
         (list (mapcar (lambda (name) (save-excursion (set-buffer name) (list name (buffer-string))))
                       '("f" "#f<2>#" "#%notes#"))
-              ;; This run's list has them now.
+              ;; The list of this run now contains these files.
               (length (own-list))
               (let (messages)
                 (fset 'saved-message (symbol-function 'message))
@@ -264,7 +264,7 @@
                   (make-symbolic-link "../f" "links/link")
                   (find-file (or name "links/link"))
                   (insert "new ")
-                  (unless name          ; the link leads elsewhere when the text is saved
+                  (unless name          ; the link has a new target when the text is saved
                     (make-symbolic-link "../g" (concat folder "links/link") t)
                     (save-buffer)
                     (insert "newer "))

@@ -52,7 +52,7 @@
        ("a\303\251|b" (delete-backward-letter 2) "|b")
        ("|\303\251\303\251b" (delete-letter 2) "|b")
        ("\303\251|" (delete-letter -2) beginning-of-buffer)
-       ("\251\303\251\303|\251" (delete-letter -3) "|\251") ; damaged ones are bytes
+       ("\251\303\251\303|\251" (delete-letter -3) "|\251") ; each byte of a damaged letter counts
        ("\303\251|\303\250c" (transpose-chars) "\303\250\303\251|c")
        ("a|b\303\251c" (zap-to-char 1 "\303\251") "a|c")
        ("|Gr\303\266\303\237e x" (kill-word 1) "| x" text-mode)
@@ -62,9 +62,9 @@
        ("a|e\314\201b" (forward-letter 1) "ae\314\201|b")
        ("ae\314\201\314\210|b" (backward-letter 1) "a|e\314\201\314\210b")
        ("a|e\314\201b" (delete-letter 1) "a|b")
-       ("ae\314\201|b" (delete-backward-letter 1) "ae|b") ; as it was typed
+       ("ae\314\201|b" (delete-backward-letter 1) "ae|b") ; a mark is typed, and so deleted, on its own
        ("e\314\201|bc" (transpose-chars) "be\314\201|c")
-       ("|\314\201\342\200\213a" (forward-letter 2) "\314\201\342\200\213|a")) ; on nothing, and what has no width
+       ("|\314\201\342\200\213a" (forward-letter 2) "\314\201\342\200\213|a")) ; a mark without a letter, and a character without width
 (check "texts are shortened and padded by letters and columns"
        '("\303\251\303\251\303\251" "\303\251...\346\227\245" "..." "e\314\201...x" "\346\227\245 ")
        (list (text-cut "\303\251\303\251\303\251" 3 1)
@@ -131,7 +131,7 @@
        ("|ab" (replace-string "" "x") error)
        ("|get, get_all my-get" (replace-string "get" "put" t) "put, put_all my-put|")
        ("|don't on on's" (replace-string "on" "x" t) "don't x| on's" text-mode)
-       ("|a a a" (let ((after-change-functions    ; these write after the next match
+       ("|a a a" (let ((after-change-functions    ; this inserts text after the next match
                         (list (lambda (start end length) (save-excursion (goto-char (point-max)) (insert "+"))))))
                    (replace-string "a" "bc"))
         "bc bc bc|+++")

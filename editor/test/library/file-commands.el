@@ -39,7 +39,7 @@
                         (list (buffer-name) (short buffer-auto-save-file-name) major-mode buffer-read-only
                               (file-locked-p (concat folder "f"))))
                  (file-text "g.c")
-                 ;; Text from "*scratch*".
+                 ;; As for text that was written in *scratch*.
                  (progn (lisp-interaction-mode) (write-file "h") major-mode)))))
 
 (check "every command asks before it replaces an existing file"
@@ -170,7 +170,7 @@
                                            (set-buffer-modified-p nil)
                                            (kill-buffer (current-buffer))
                                            (find-file "g")))
-                 ;; Others write the file while the hooks run, so the question comes after them.
+                 ;; A hook changes the file, so the question must come after the hooks.
                  ((let ((write-file-hooks '((lambda () (put-file "f" "theirs, too") nil))))
                     (put-file "g" "other")
                     (revert-buffer t t)
@@ -255,7 +255,7 @@
          (make-directory "locks")
          (let ((lock-directory (concat folder "locks")) (superlock-file (concat folder "superlock")))
            (type "new")
-           (put-file (car (directory-files "locks" t "!f\\'")) "1 ") ; process 1 stands for the other editor
+           (put-file (car (directory-files "locks" t "!f\\'")) "1 ") ; process 1 stands for another editor
            (let (noninteractive) (save-buffer)))
          (list (file-text "f") questions)))
 
@@ -383,7 +383,7 @@
        '("Not saved; C-x C-w saves the text under another name" "oldnew" "theirs")
        (in-visited-file "old"
          (type "new")
-         (find-file "g")                ; is saved first
+         (find-file "g")                ; `save-some-buffers' saves it first
          (type "new")
          (put-file "g" "theirs")
          (cons (outcome '(save-some-buffers t))

@@ -25,7 +25,7 @@
           ("\\bон\\b" "он — «Он» оно" ("он" "Он"))
           ("\\(\\w+\\) \\1\\b" "Это это" ("Это это"))
           ("𐐨+" "𐐨𐐀" ("𐐨𐐀"))
-          ("[a-z]" "İſK" ("K"))         ; the small forms of the others have another size
+          ("[a-z]" "İſK" ("K"))         ; in the other case, İ and ſ have another number of bytes
           ("é" "\303é\251" ("é"))       ; next to invalid bytes
           ("." "\303\251\303" ("é" "\303"))))
 
@@ -61,7 +61,7 @@
        ("|Привет ПРИВЕТ" (typed-search "ПРИВЕТ") "Привет ПРИВЕТ|")
        ("Über über|" (typed-search "ü" t) "Über |über")
        ("|a.Ж ab.ж" (typed-search "b.ж") "a.Ж ab.ж|")
-       ("|РѠр" (typed-search "рр") "|РѠр")      ; halves of two letters are no letter
+       ("|РѠр" (typed-search "рр") "|РѠр")      ; the end of one letter and the start of the next are no match
        ("|a foo Foo" (typed-search "Foo") "a foo Foo|")
        ("a|b Éc" (zap-to-char 1 "é") "a|c"))
 (check "in a regexp, capitals after a backslash do not count as capitals" '(nil t t nil t)
@@ -70,7 +70,7 @@
 
 (edits "letters in keyboard macros are not keys with Meta"
        ("|Ёж ёж" (type-keys "\C-sёж\r!") "Ёж!| ёж")
-       ("ёж Ёж|" (type-keys "\C-rёж\r!") "ёж !|Ёж")        ; the match grows in place
+       ("ёж Ёж|" (type-keys "\C-rёж\r!") "ёж !|Ёж")        ; the match grows without moving
        ("ab ab|" (type-keys "\C-u\C-rab\r!") "ab !|ab")
        ("|" (type-keys "Málaga; señor — \M-b!") "Málaga; !|señor — ")
        ("a|b" (type-keys "\C-u3é\C-u2€x") "aééé€€x|b")
@@ -106,7 +106,7 @@
        ("|ΘΆΛΑΣΣΑ" (downcase-region 1 11) "|θάλασΣΑ")
        ("ΤΗΣ ΘΆΛΑΣ|ΣΑΣ Σ" (progn (insert "-") (delete-char -1) (downcase-region 1 (point-max))) "της θάλασ|σας σ")
        ("|İıſßẞŉ" (progn (upcase-region 1 (point-max)) (downcase-region 1 (point-max))) "|İıſßẞŉ")
-       ("|абв" (progn (goto-char 4) (insert "-") (delete-char -1) (upcase-region 1 7)) "А\320|\221В")) ; the gap in a letter
+       ("|абв" (progn (goto-char 4) (insert "-") (delete-char -1) (upcase-region 1 7)) "А\320|\221В")) ; the gap is inside a letter
 
 (edits "words"
        ("|“hello” – yes" (forward-word 1) "“hello|” – yes")

@@ -346,7 +346,7 @@ int g() {
                                   mode))))
          (list (funcall typed (concat "one two three four " address " five six seven eight nine ") 'text-mode)
                (funcall typed "one two three fours.  Next " 'text-mode)
-               (funcall typed "one two three fours.  \177Next " 'text-mode) ; a blank too many, taken back
+               (funcall typed "one two three fours.  \177Next " 'text-mode) ; types one blank too many, and deletes it
                (funcall typed "// one two three four " 'c-mode))))
 
 ;; ---- Modes
@@ -457,7 +457,7 @@ int g() {
                         (font-lock-mode 1)
                         (run-hooks 'pre-idle-hook)
                         (mapc (lambda (form)
-                                ;; This makes the editor forget what it knows of the present buffer.
+                                ;; This replaces the cached state of the current buffer.
                                 (buffer-syntactic-context (get-buffer "*scratch*"))
                                 (goto-char (point-max))
                                 (search-backward "if")

@@ -230,7 +230,7 @@
            (delete-process p)
            (kill-buffer "output"))))
 
-;; The other end sends "hello ", then what it has got until the end.
+;; The server sends "hello ", and when the connection ends, all that it has received.
 (defconst server "
 import socket
 s = socket.socket(); s.bind(('127.0.0.1', 0)); s.listen(); print(s.getsockname()[1], flush=True)
