@@ -82,7 +82,7 @@ static void parse_defsym(const char* text)
 static void set_output(const char* name)
 {
     if (name[0] == '-' && name[1])
-        koda_fatal("no file name after -o, but `%s'", name);
+        koda_fatal("-o needs a file name, not `%s'", name);
     out_file_name = name;
 }
 

@@ -100,7 +100,7 @@ static void check_relocs()
     }
 }
 
-// Reports sections that are loaded over each other. In a memory image, one would overwrite the
+// Reports sections whose load addresses overlap. In a memory image, one would overwrite the
 // other, which is an error. An ELF file contains both, so there is only a warning, and only if they
 // also share run-time addresses.
 static void check_load_addresses()
@@ -120,8 +120,8 @@ static void check_load_addresses()
         bool share_addresses =
             first->vma < second->vma + second->size && second->vma < first->vma + first->size;
         if (second->lma < first->lma + first->size && (!elf || share_addresses))
-            einfo(elf ? "%P: warning: section %A is loaded over section %A, at 0x%v\n"
-                      : "%X%P: section %A is loaded over section %A, at 0x%v\n",
+            einfo(elf ? "%P: warning: section %A overlaps section %A at load address 0x%v\n"
+                      : "%X%P: section %A overlaps section %A at load address 0x%v\n",
                   second, first, second->lma);
     }
 }

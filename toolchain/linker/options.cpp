@@ -228,7 +228,7 @@ const tether_option tether_options[] = {
     {"output", 'o', "FILE", TWO_DASHES, "Set output file name",
      [](const char* a) {
          if (*a == '-') // as in -no-pie, which is read as -n -o -pie
-             fatal("%P%F: no file name after -o, but `%s'\n", a);
+             fatal("%P%F: -o needs a file name, not `%s'\n", a);
          lang_add_output(a, false);
      }},
     {nullptr, 'O', "", ONE_DASH, "Ignored", ignored},

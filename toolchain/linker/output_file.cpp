@@ -129,7 +129,7 @@ static asection* clone_section(asection* section, const char* name, int* counter
     asection* clone = bfd_make_section_anyway(output, clone_name);
     bfd_link_hash_entry* h = bfd_link_hash_lookup(link_info.hash, clone_name, true, true, false);
     if (!clone || !h)
-        fatal("%F%P: clone_section failed: %E\n");
+        fatal("%F%P: can't split section %s: %E\n", name);
     h->type = bfd_link_hash_defined;
     h->u.def.section = clone;
     h->u.def.value = 0;

@@ -16,7 +16,7 @@ static const char* output_name; // null: the standard output
 void keep_output_for(const char* name)
 {
     if (name[0] == '-' && name[1])
-        fatal("No file name after -o, but `%s'.\n", name);
+        fatal("-o needs a file name, not `%s'.\n", name);
     output_name = name;
     outfile = fdopen(memfd_create("output", MFD_CLOEXEC), "w+");
     if (!outfile) {

@@ -105,7 +105,7 @@ static bool choose_suffix(const uint32_t overlaps[])
     if (insn.suffix == 'b' ? !byte && !has_bytes : byte)
         koda_bad("register does not match opcode suffix");
     else if (insn.suffix == 'l' && (reg->reg_type & ot_reg16) && has_sizes)
-        koda_warn("the suffix `l' uses all of %%e%s", reg->reg_name);
+        koda_warn("the suffix `l' selects %%e%s, not %%%s", reg->reg_name, reg->reg_name);
     return true;
 }
 

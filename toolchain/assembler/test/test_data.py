@@ -45,7 +45,7 @@ WARNINGS = [
     (".fill -1", "Repeat < 0, .fill ignored", ""),
     (".balignw 4", "expected fill pattern missing", ""),
     ("movl 4(%eax,2),%ebx", "no index register for the scale factor 2", "8b5804"),
-    ("movl $5,%bx", "the suffix `l' uses all of %ebx", "bb05000000"),
+    ("movl $5,%bx", "the suffix `l' selects %ebx, not %bx", "bb05000000"),
     ("lodsb %eax:(%esi)", "`%eax:(%esi)' is ignored: the operands of this instruction are fixed", "ac"),
     ("lodsb text", "`text' is ignored: the operands of this instruction are fixed", "ac"),
     ("stosb %al,%fs:(%edi)", "`%fs:(%edi)' is ignored: the operands of this instruction are fixed", "aa"),

@@ -215,7 +215,7 @@ class Options(unittest.TestCase):
                                        "cpu-type = i386\nbfd-target = elf32-i386\n"),
                 (["--itbl", "x"], 1, "Failed to read instruction table x\n"),
                 (["-ax"], 1, "Assembler messages:\nFatal error: invalid listing option `x'\n"),
-                (["-o", "-al"], 1, "Assembler messages:\nFatal error: no file name after -o, but `-al'\n"),
+                (["-o", "-al"], 1, "Assembler messages:\nFatal error: -o needs a file name, not `-al'\n"),
                 (["--defsym", "x=1O"], 1, "Assembler messages:\nFatal error: bad defsym; `1O' is not a number\n"),
                 (["--defsym", "x=0x100000000"], 1,
                  "Assembler messages:\nFatal error: bad defsym; `0x100000000' has more than 32 bits\n"),

@@ -51,7 +51,7 @@ ARGUMENTS = [
     (["-r", "-shared"], "tether: -r and -shared may not be used together\n"),
     (["-r", "--relax"], "tether: -relax and -r may not be used together\n"),
     (["--foo"], "tether: unrecognized option '--foo'\n"),
-    (["-no-pie", "a.o"], "tether: no file name after -o, but `-pie'\n"),
+    (["-no-pie", "a.o"], "tether: -o needs a file name, not `-pie'\n"),
     (["--defsym", "a=1 ", "-v"], "tether:--defsym a=1 : ignoring invalid character ` ' in expression\n"),
     (["--oformat", "foo", "a.o"], "tether: target foo not found\n"),
     (["--oformat", "elf32-big", "a.o"], "tether: can not link for target elf32-big\n"),

@@ -164,13 +164,13 @@ class Layout(Project):
     def test_overlapping_sections_in_memory_images(self):
         self.compile(a="nop\n.data\n.long 1\n.section .more,\"a\"\n.long 2")
         self.write("x.ld", "SECTIONS { .text 0x100 : { *(.text) } .data 0x200 : AT (ADDR(.text) + SIZEOF(.text)) { *(.data) } }")
-        self.assertIn("tether: section .data is loaded over section .more, at 0x101\n",
+        self.assertIn("tether: section .data overlaps section .more at load address 0x101\n",
                       self.tether("--oformat", "binary", "-T", "x.ld", "a.o")[2])
 
     def test_overlapping_sections(self):
         # The sections are apart in the file but overlap in memory, unless one is loaded elsewhere.
         self.compile(a=".globl _start\n_start: .skip 0x21\n.data\n.long 1")
-        for place, messages in (": ", "tether: warning: section .data is loaded over section .text, at 0x500020\n"), \
+        for place, messages in (": ", "tether: warning: section .data overlaps section .text at load address 0x500020\n"), \
                                (": AT (0x600000) ", ""), ("(OVERLAY) : ", ""):
             self.write("x.ld", "SECTIONS { .text 0x500000 : { *(.text) } .data 0x500020 %s{ *(.data) } }" % place)
             self.link("-T", "x.ld", "a.o", messages=messages)
