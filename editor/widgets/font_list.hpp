@@ -5,5 +5,6 @@
 
 #include <vector>
 
-// All fonts, also those in sets. Text uses the first; x11/x_letters.hpp finds what that lacks.
+// Return all fonts, including those in sets. Text uses the first one, and x11/x_letters.hpp finds
+// fonts for letters that it lacks.
 std::vector<XFontStruct*> fonts_in(XmFontList list);

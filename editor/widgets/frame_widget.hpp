@@ -52,7 +52,7 @@ void frame_widget_fit_container(Widget w); // call after changes of the size tha
 
 // ---- TopLevelQuillShell, TransientQuillShell
 
-// The frame's size in characters. The window manager resizes the frame in these steps.
+// The frame's size in characters. The window manager resizes the frame by whole characters.
 struct editor_shell_part {
     int width_cells, height_cells, min_width_cells, min_height_cells;
 };
@@ -63,8 +63,8 @@ void shell_update_size_hints(Widget shell); // call after the menubar changes
 
 // ---- QuillManager
 
-// Call data. "resizeCallback" gets the new size. "queryGeometryCallback" gets a proposed size,
-// valid where MASK has CWWidth and CWHeight, and replaces it by the size that it wants.
+// Call data. "resizeCallback" gets the new size. "queryGeometryCallback" gets a proposed size, and
+// replaces it by the preferred one. MASK has CWWidth and CWHeight if they are proposed.
 struct manager_resize_data {
     Dimension width, height;
 };

@@ -1,5 +1,5 @@
 // QuillManager: contains the menubar and the frame widget. Its callbacks lay out the children, and
-// compute the size that it wants.
+// compute its preferred size.
 
 #include "widgets/frame_widget.hpp"
 #include "widgets/widget_class.hpp"

@@ -12,7 +12,7 @@ struct menu_pane {
     Window window;
     int x, y; // on the screen
     int width, height;
-    int left_column, label_column; // shared by the items of a vertical pane
+    int left_column, label_column; // widths, the same for all items of a vertical pane
 };
 
 enum menu_gc {
@@ -36,7 +36,7 @@ struct menu_state {
     XColor foreground, button_foreground;
     Pixmap gray_stipple;
     bool popped_up, grabbed;
-    bool next_release_exits; // even if it chooses nothing
+    bool next_release_exits; // the next release of a button closes the menu
     Time post_time, last_release_time;
     const wlib_value* last_selected; // with the pointer
     int press_x, press_y;            // on the screen, where a button was last pressed
@@ -85,8 +85,8 @@ inline XmFontList fonts_of(const xzw_menu_part& part)
 
 // ---- Labels (menu_labels.cpp)
 
-// Return NAME with VALUE inserted at "%1", or appended. Each blank or dash between the "%" and the
-// "1" adds a blank before or after a VALUE that is not empty.
+// Return NAME with VALUE in place of "%1", or at the end. "% 1" adds a blank before VALUE, and
+// "%-1" adds one after it, unless VALUE is empty.
 std::string menu_label(std::string_view name, std::string_view value);
 std::string menu_resource_name(const char* label);
 const char* label_of_item(Widget w, wlib_value* item);

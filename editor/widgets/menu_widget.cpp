@@ -348,8 +348,9 @@ static bool begin(Widget w, Time time)
 
 // ---- Actions
 
-// The widget may have been destroyed while a callback waited, although the toolkit still has it.
-static bool takes(Widget w, const XEvent* event, int type)
+// Whether an action for events of TYPE should handle EVENT. A callback that is still waiting may
+// have destroyed the widget.
+static bool should_handle(Widget w, const XEvent* event, int type)
 {
     bool is_wheel = type != MotionNotify && event->xbutton.button > Button3;
     return event->type == type && !is_wheel && !wlib_widget_being_destroyed(w);
@@ -365,7 +366,7 @@ static void note_press(Widget w, const XEvent* event)
 
 static void start_action(Widget w, XEvent* event, String*, Cardinal*)
 {
-    if (!takes(w, event, ButtonPress))
+    if (!should_handle(w, event, ButtonPress))
         return;
     menu_state& state = state_of(w);
     note_press(w, event);
@@ -389,7 +390,7 @@ static bool is_near(int x, int y, int other_x, int other_y)
 static void drag_action(Widget w, XEvent* event, String*, Cardinal*)
 {
     menu_state& state = state_of(w);
-    if (!takes(w, event, MotionNotify) || !state.grabbed)
+    if (!should_handle(w, event, MotionNotify) || !state.grabbed)
         return;
     state.pointer_rests =
         state.pointer_rests &&
@@ -418,7 +419,7 @@ static constinit XButtonEvent last_choice{}; // the click that chose an item
 static void select_action(Widget w, XEvent* event, String*, Cardinal*)
 {
     const menu_state& state = state_of(w);
-    if (!takes(w, event, ButtonRelease) || !state.grabbed ||
+    if (!should_handle(w, event, ButtonRelease) || !state.grabbed ||
         release_keeps_menu(w, event->xbutton.time))
         return;
     if (state.pointer_rests && state.chain.back()->call_data)
@@ -472,7 +473,7 @@ static void initialize(Widget, Widget w, ArgList, Cardinal*)
     state.chain.push_back(part.menu);
     state.panes.push_back({});
     measure_menu_pane(w, 0);
-    if (!part.horizontal) // keys over a menubar go to its frame
+    if (!part.horizontal) // request key events, which menubars leave to their frames
         XtAddEventHandler(
             w, key_events, False, [](Widget, XtPointer, XEvent*, Boolean*) {}, nullptr);
     w->core.width = Dimension(state.panes[0].width);

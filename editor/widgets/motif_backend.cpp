@@ -236,8 +236,8 @@ static Widget make_message(Widget form, Widget icon, Widget below)
     return message;
 }
 
-// Make the keys that press BUTTON work in AREA, too. The resources define them, except for the
-// keypad's Enter under Motif's name.
+// Make the keys that press BUTTON work in AREA, too. The resources define them, except osfActivate,
+// Motif's name for the keypad's Enter.
 static void install_keys_of_button(Widget area, Widget button)
 {
     static XtAccelerators enter;

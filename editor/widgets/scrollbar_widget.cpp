@@ -641,7 +641,7 @@ static void destroy(Widget w)
 
 // ---- For the widget library
 
-void xzw_scrollbar_let_go(Widget scrollbar)
+void xzw_scrollbar_stop(Widget scrollbar)
 {
     if (XtClass(scrollbar) != xzw_scrollbar_class)
         return;

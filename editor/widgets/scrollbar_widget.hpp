@@ -5,7 +5,7 @@
 
 extern WidgetClass xzw_scrollbar_class;
 
-// The call data of its callbacks. It has the same layout as that of Motif's scrollbars.
+// The call data of the callbacks. It has the same layout as for Motif's scrollbars.
 enum class xzw_scrollbar_reason : int {
     value_changed = 2,
     increment,
@@ -26,4 +26,4 @@ void xzw_scrollbar_set_values(Widget scrollbar, int value, int slider_size, int 
                               int page_increment, bool notify);
 void xzw_scrollbar_get_values(Widget scrollbar, int* value, int* slider_size, int* increment,
                               int* page_increment); // each pointer may be null
-void xzw_scrollbar_let_go(Widget scrollbar);        // ends a drag, before it is hidden
+void xzw_scrollbar_stop(Widget scrollbar); // ends the user's action; call before hiding the widget

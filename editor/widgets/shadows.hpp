@@ -18,7 +18,7 @@ Pixel scaled_pixel(Widget widget, Pixel background, double factor, Pixel fallbac
 int brightness(const XColor& color);
 Pixmap make_gray_stipple(Widget widget); // has every other pixel set
 
-// Make a graphics context fill with PATTERN, unless that is None. Return what that adds to its
+// Set VALUES for a context that fills with PATTERN, unless it is None. Return the bits for the
 // value mask. Bitmaps get the context's colours; pixmaps of the screen's depth have their own.
 unsigned long fill_with_pattern(Display* display, Pixmap pattern, XGCValues* values);
 

@@ -55,7 +55,7 @@ bool has_any_font(char32_t code)
 // ---- Letters of one style
 
 // On screens with a colour table, servers draw Xft's smooth letters as black boxes.
-static bool mixes_colors(Display* display)
+static bool can_smooth_letters(Display* display)
 {
     const XRenderPictFormat* format =
         XRenderFindVisualFormat(display, DefaultVisual(display, DefaultScreen(display)));
@@ -71,8 +71,7 @@ styled_letters::styled_letters(Display* display, const letter_style& style)
     FcPatternAddInteger(pattern, FC_SLANT, style.slanted ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
     FcPatternAddInteger(pattern, FC_RGBA,
                         FC_RGBA_NONE); // coloured edges would be wider than the letter
-    // Without blending in the server, Xft waits for the pixels below each smooth letter.
-    if (mixes_colors(display)) {
+    if (can_smooth_letters(display)) {
         server_copy =
             XRenderCreateGlyphSet(display, XRenderFindStandardFormat(display, PictStandardA8));
     } else {
@@ -232,7 +231,7 @@ static letter_style style_of(const device* d, const XFontStruct* font, int cell)
             is_one_of(value(atoms.SLANT), atoms.slanted)};
 }
 
-styled_letters& letters_beside(const device* d, const XFontStruct* font, int cell)
+styled_letters& letters_matching(const device* d, const XFontStruct* font, int cell)
 {
     letter_fonts& fonts = *x_data(d)->letters;
     letter_style style = style_of(d, font, cell);

@@ -1,6 +1,6 @@
 // Finds fonts for letters that the X server's own fonts lack. Fontconfig finds an installed font
-// with the letter, in the size and style of the surrounding text, and Xft opens it. The search
-// starts with the first such letter. Only new_letter_fonts waits for the server.
+// with the letter, in the size and style of the surrounding text, and Xft opens it. The list of
+// fonts is read for the first such letter. Only new_letter_fonts waits for the server.
 #pragma once
 
 #include "x11/x_records.hpp"
@@ -49,14 +49,14 @@ class styled_letters {
 
 public:
     const letter_style style;
-    GlyphSet server_copy = None; // with the widths of `drawn_letter'
+    GlyphSet server_copy = None; // the letters that the server can draw by itself
 
     styled_letters(Display* display, const letter_style& style);
     ~styled_letters();
     styled_letters(const styled_letters&) = delete;
     styled_letters& operator=(const styled_letters&) = delete;
 
-    // ROOM: the greatest width in pixels; 0: no limit.
+    // ROOM: the width in pixels that the letter must have; 0: its natural width.
     const drawn_letter& find(char32_t code, int room)
     {
         size_t page = code / 256;
@@ -76,5 +76,5 @@ struct letter_fonts;
 letter_fonts* new_letter_fonts(Display* display);
 void free_letter_fonts(letter_fonts* fonts);
 
-// CELL: the width of every character of FONT; 0: they differ.
-styled_letters& letters_beside(const device* d, const XFontStruct* font, int cell);
+// Return the letters that match FONT. CELL: the width of all its characters; 0: they differ.
+styled_letters& letters_matching(const device* d, const XFontStruct* font, int cell);

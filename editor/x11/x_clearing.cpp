@@ -48,7 +48,7 @@ static int toolbar_size(const frame* f, toolbar_position side)
     return f->toolbar_px[int(side)];
 }
 
-// The internal border and the toolbars belong to the widget, which has its own background.
+// The internal border and the toolbars have the background of the frame widget.
 static bool in_text_area(frame* f, int x, int y)
 {
     return x >= f->border_px + toolbar_size(f, toolbar_position::left) &&
@@ -169,7 +169,7 @@ void x_repair_area(frame* f, int x, int y, int width, int height)
         mark_frame_changed(f, change_kind::frame);
         return;
     }
-    // Makes the modelines draw their bevels, too.
+    // With this bit, the modelines also draw their bevels.
     uint32_t changes = f->changes;
     f->changes |= change_bits(change_kind::window_tree);
     for_each_window(f, [=](window* w) { x_repair_window(w, x, y, x + width, y + height); });

@@ -21,8 +21,8 @@ static Colormap default_colormap(Display* display)
 
 // ---- Names
 
-// The colours that the editor itself uses, with the values of X servers. Asking the server for each
-// one would delay the start. A test of drawing compares the values.
+// The colours that the editor itself uses. Asking the server for each one would delay the start.
+// test_x_drawing.py compares these values with the server's.
 constexpr struct {
     const char* name;
     unsigned rgb;

@@ -60,7 +60,7 @@ static size_t screen_suffix(std::string_view name)
     return colon == name.npos ? name.size() : std::min(name.find('.', colon), name.size());
 }
 
-// Store the name, or the default one if CONNECTION is nil. Return false if it is no name.
+// Store CONNECTION in NAME, or the default display if it is nil. Return false if it is no string.
 static bool connection_name(Lisp_Object connection, errb_mode errb, std::string* name)
 {
     if (connection == nil)
@@ -94,7 +94,7 @@ static std::string canonical_console(const std::string& name)
     std::string semicanonical = semicanonical_console(name);
     size_t colon = std::min(semicanonical.rfind(':'), semicanonical.size());
     std::string host = semicanonical.substr(0, colon);
-    // Looking up an unknown name takes seconds, so "localhost" is not looked up.
+    // Don't look up "localhost": on systems that do not define it, this takes seconds.
     host = host == "localhost" ? "127.0.0.1" : as_string(host_address_string(to_string(host))).data;
     return host + semicanonical.substr(colon);
 }

@@ -181,7 +181,7 @@ const char* x_application_class()
     return is_string(name) && as_string(name).size > 0 ? as_string(name).data : "Quill";
 }
 
-// The toolkit removes the options that it knows from x-initial-argv-list.
+// The toolkit removes its own options from x-initial-argv-list.
 static Display* open_display(const device* d)
 {
     std::vector<std::string> words;
@@ -228,7 +228,7 @@ void x_intern_atoms(Display* display, std::span<const x_named_atom> table)
 }
 
 // The toolkit asks for these atoms one by one, so fetch them together into Xlib's cache. "Pixel
-// Sets" is left out: if the server knows that name, Motif also waits for a selection.
+// Sets" is left out: if that atom exists, Motif also waits for a selection.
 static void fetch_atoms_of_toolkit(Display* display)
 {
     const char* names[] = {"_MOTIF_DEFAULT_BINDINGS", "WM_CLIENT_LEADER", "WM_LOCALE_NAME",
@@ -328,7 +328,7 @@ static void x_device_open(device* d, Lisp_Object)
         suppress_early_error_backtrace();
         signal_error_with_object("X server not responding\n", d->connection);
     }
-    // The editor survives the loss of a display: the queued deletion of the device cleans up.
+    // By default, the X library ends the program when a connection is lost.
     XSetIOErrorExitHandler(
         data->display, [](Display*, void*) {}, nullptr);
     if (default_x_device == nil)
@@ -422,7 +422,7 @@ static Lisp_Object x_server_version(Lisp_Object device)
 }
 
 // (x-valid-keysym-name-p KEYSYM)
-// Return t if the string KEYSYM is the name of a keysym that the X library knows.
+// Return t if the string KEYSYM is the name of a keysym of the X library.
 static Lisp_Object x_valid_keysym_name_p(Lisp_Object keysym)
 {
     check_string(keysym);
@@ -575,7 +575,7 @@ constinit forwarded_variable x_device_variables[] = {
     // It is used when a display is opened.
     {"x-quill-application-class", x_quill_application_class},
     // Command-line arguments for the X toolkit, starting with the program's name.
-    // When a display is opened, the toolkit removes those that it knows.
+    // When a display is opened, the toolkit removes its own options.
     {"x-initial-argv-list", x_initial_argv_list},
 };
 

@@ -7,7 +7,7 @@
 
 extern console_type_ops x_console_ops;
 extern Lisp_Object default_x_device;    // the one opened first, or nil
-extern Lisp_Object x_initial_argv_list; // arguments for the toolkit, which removes those it knows
+extern Lisp_Object x_initial_argv_list; // arguments for the toolkit, which removes its own
 extern Lisp_Object x_quill_application_class;
 
 // The frame widget copies its size resources into specifiers, and the toolbar and scrollbar code
@@ -23,7 +23,7 @@ public:
     x_nested& operator=(const x_nested&) = delete;
 };
 
-device* find_x_device(const Display* display);   // null: it has none
+device* find_x_device(const Display* display);   // null: the display has none
 device* x_device_from_display(Display* display); // ends the program for an unknown display
 device* resolve_x_device(Lisp_Object device);    // nil: the selected one
 Display* resolve_x_display(Lisp_Object device);
@@ -38,11 +38,11 @@ template <class Function> void for_each_x_device(Function function)
     });
 }
 
-// Interns all atoms in one request, because each round trip to a remote display takes time.
 struct x_named_atom {
     const char* name;
     Atom& atom;
 };
+// Interns all atoms in one request, because each round trip to a remote display takes time.
 void x_intern_atoms(Display* display, std::span<const x_named_atom> table);
 
 // While it exists, errors of requests to DISPLAY are recorded, not reported. Captures do not nest.

@@ -32,7 +32,7 @@ static uint8_t other_modifiers(unsigned state, const x_keyboard& keyboard)
     return result;
 }
 
-// Caps Lock counts as Shift, except together with other modifiers.
+// Caps Lock counts as Shift, but not for buttons or together with other modifiers.
 static uint8_t modifiers_of(unsigned* state, bool is_button, const x_keyboard& keyboard)
 {
     uint8_t modifiers = other_modifiers(*state, keyboard);
@@ -253,8 +253,9 @@ static bool convert_other(device* d, XEvent& e, event* to)
     if (e.type == ClientMessage)
         add_timestamp_to_focus_offer(d, e.xclient);
     frame* f = x_frame_of_any_window(d, concerned_window(e));
+    // While a selection is exchanged, the events of the other program's window matter too.
     if (!f && (e.type == PropertyNotify || e.type == DestroyNotify) && d->selected_frame != nil)
-        f = as<frame>(d->selected_frame); // selections are sent through windows of other programs
+        f = as<frame>(d->selected_frame);
     if (!f)
         return false;
     to->type_code = event_type_code::magic;

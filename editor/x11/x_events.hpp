@@ -73,7 +73,7 @@ void x_sticky_modifier_step(XEvent* event, device* d); // may add modifiers to t
 
 void x_init_letters(const device* d); // call when a display is opened
 void x_close_input_method(device* d);
-// Return true if the key starts or continues a letter, like an accent before it. A command key
-// cancels an unfinished letter.
+// Return true if KEY is part of a letter that needs several keys, for example an accent. A command
+// key cancels an unfinished letter.
 bool x_key_begins_letter(const device* d, XKeyEvent* key, bool is_command);
 KeySym x_look_up_key(const device* d, XKeyEvent* key, std::string* text); // TEXT is in UTF-8

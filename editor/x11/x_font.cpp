@@ -20,8 +20,8 @@ static bool x_handle_non_fully_specified_fonts;
 
 // ---- Properties of fonts
 
-// The parts of a font's full name, in order.
 enum class value_type { name, number };
+// The parts of a font's full name, in order.
 constexpr struct {
     const char* name;
     Atom x_font_property_atoms::*atom;

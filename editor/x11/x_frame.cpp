@@ -177,7 +177,7 @@ static Widget create_shell(const frame* f, const ::frame* parent)
         ++count;
     };
     add(XtNallowShellResize, True);
-    add(XmNdeleteResponse, XmDO_NOTHING); // the editor handles the message itself
+    add(XmNdeleteResponse, XmDO_NOTHING); // the editor handles WM_DELETE_WINDOW itself
     add(XtNinput, True);
     add("minWidthCells", 10);
     add("minHeightCells", 1);
@@ -373,7 +373,8 @@ static void x_frame_create_late(frame* f)
 
 // ---- Deleting a frame
 
-static bool went_with_its_parent(frame* f)
+// Return true if the toolkit has already destroyed the shell, together with that of the parent.
+static bool shell_is_destroyed(frame* f)
 {
     Lisp_Object parent = plist_lookup(&f->prop_list, symbols.popup, true, errb_mode::quiet);
     return is_frame(parent) && !as<frame>(parent)->live();
@@ -387,7 +388,7 @@ static void x_frame_destroy(frame* f)
     if (data->owns_shell)
         x_move_wm_command(f);
     x_move_selections(f);
-    if (!went_with_its_parent(f)) {
+    if (!shell_is_destroyed(f)) {
         frame_part(data->frame_widget).frame = nullptr;
         XtDestroyWidget(data->shell);
     }

@@ -16,13 +16,13 @@ template <class Predicate> frame* find_x_frame(const device* d, Predicate matche
 // These return null when the window or widget belongs to no frame on the device.
 frame* x_frame_of_window(const device* d, Window window);     // WINDOW: where text is drawn
 frame* x_frame_of_any_window(const device* d, Window window); // WINDOW: any window of the frame
-frame* x_frame_of_widget(const device* d, Widget widget);     // WIDGET or a parent is in it
+frame* x_frame_of_widget(const device* d, Widget widget);     // WIDGET: any widget in the frame
 
 // For the frame widget.
 void x_shell_set_iconic(Widget shell, bool iconic);
 void x_shell_set_size_increments(Widget shell, int width, int height);
 void x_shell_set_size_in_cells(Widget shell, int columns, int rows);
-int x_gravity_at(bool right_edge, bool bottom_edge); // keeps that edge in place
+int x_gravity_at(bool right_edge, bool bottom_edge); // the gravity that keeps these edges in place
 
 // ---- Properties (x_frame_properties.cpp)
 

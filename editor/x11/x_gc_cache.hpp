@@ -1,5 +1,5 @@
-// A cache of graphics contexts. Callers fill the values with all-ones bytes before they set any,
-// because the cache compares them byte by byte.
+// A cache of graphics contexts. It compares XGCValues byte by byte, so callers must fill them with
+// 0xff bytes before they set any field.
 #pragma once
 
 #include "x11/x_headers.hpp"

@@ -58,7 +58,8 @@ public:
 // ---- Instantiators (x_image.cpp)
 
 Lisp_Object find_bitmap_file(Lisp_Object name); // its full name, or nil
-// Return the file to read, or nil if the instantiator has no FILE, or already has its DATA.
+// FILE and DATA are keywords. Return the name of the file to read, or nil if the instantiator has
+// no FILE, or already has DATA. ACTION is for error messages.
 Lisp_Object x_file_to_read(Lisp_Object instantiator, Lisp_Object file, Lisp_Object data,
                            const char* action);
 // Return ALIST with one entry for KEY, at the front.
@@ -75,13 +76,14 @@ struct x_hotspot {
 // Return (WIDTH HEIGHT BITS). For an invalid file, return t if INVALID_ALLOWED, or signal an error.
 Lisp_Object read_bitmap_file_data(Lisp_Object name, x_hotspot* hotspot, bool invalid_allowed);
 Lisp_Object x_with_hotspot(Lisp_Object alist, const x_hotspot& hotspot);
-// Return the alist with the mask file that belongs to FILE, if there is one.
+// Add the mask file that belongs to FILE, if there is one.
 Lisp_Object x_with_companion_mask(Lisp_Object alist, Lisp_Object file);
 
 // ---- XPM (x_image_xpm.cpp)
 
 extern Lisp_Object xpm_color_symbols;
-Lisp_Object read_xpm_file_text(Lisp_Object name, bool invalid_allowed); // INVALID_ALLOWED: as above
+// For an invalid file, return t if INVALID_ALLOWED, or signal an error.
+Lisp_Object read_xpm_file_text(Lisp_Object name, bool invalid_allowed);
 Lisp_Object eval_xpm_color_symbol_list();
 
 // ---- The formats, each in its own file

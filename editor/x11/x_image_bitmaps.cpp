@@ -268,7 +268,7 @@ static std::string bitmap_from_words(const char* words)
     return bits;
 }
 
-// Only this name is removed, because faces may contain colons.
+// Don't remove other text before a colon: a face may contain colons.
 static const char* without_header_name(const char* text)
 {
     constexpr std::string_view name = "X-Face:";

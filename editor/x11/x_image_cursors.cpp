@@ -94,7 +94,7 @@ static void cursor_font_make_instance(Lisp_Object instance, Lisp_Object instanti
 namespace {
 constexpr int longest_font_name = 1023;
 
-// Parses "FONT name character", optionally with a font and character, or a character, for the mask.
+// Parses "FONT font character [[mask-font] mask-character]".
 struct cursor_characters {
     char source_font[longest_font_name + 1], mask_font[longest_font_name + 1];
     int source, mask = 0;

@@ -55,7 +55,7 @@ class pixmap_in_bands {
     GC gc;
     XImage* band;
     int width, height, depth;
-    int first_row = 0, rows = 0; // of the picture that the band holds
+    int first_row = 0, rows = 0; // the rows of the picture that are in the band
 
     void send_band()
     {
@@ -213,11 +213,12 @@ struct jpeg_decoder : jpeg_decompress_struct {
 
 static void add_jpeg_colors(const jpeg_decoder& decoder, x_color_table& colors)
 {
-    // A grey picture has all three components in the first row.
+    // The colour map of a grey picture has only one row.
     auto part = [&](int row, int i) -> int {
         return decoder.colormap[decoder.out_color_components > row ? row : 0][i];
     };
-    // CMYK pictures have four inks. Most programs store how much light each ink lets through.
+    // CMYK pictures have four inks. The values are amounts of ink or, with Adobe's marker, of the
+    // light that passes through it.
     auto light = [&](int row, int i) {
         int ink = part(row, i), black = part(3, i);
         return decoder.saw_Adobe_marker ? ink * black / 255 : (255 - ink) * (255 - black) / 255;

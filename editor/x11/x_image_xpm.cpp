@@ -158,7 +158,7 @@ static Lisp_Object xpm_canonicalize(Lisp_Object instantiator, Lisp_Object)
     return alist_to_instantiator(xpm_format.image_format_symbol, alist);
 }
 
-// Return the colour instance for VALUE on the device, or nil.
+// Return the colour instance for VALUE on the image's device, or nil.
 static Lisp_Object color_of_symbol(Lisp_Object value, const image_instance* image)
 {
     if (is_string(value))
@@ -204,7 +204,7 @@ struct xpm_attributes : XpmAttributes {
 };
 } // namespace
 
-// For the Xpm library. Return 1, 0 if the colour cannot be allocated, or -1 if NAME is invalid.
+// Called by the Xpm library. Return 1, or on failure 0 (no colour is free) or -1 (invalid NAME).
 static int allocate_color(Display* display, Colormap colormap, char* name, XColor* color, void*)
 {
     if (name && !x_parse_color(display, colormap, name, color))

@@ -1,5 +1,5 @@
-// Letters without a key of their own: accents typed before the letter, and letters outside of
-// ASCII. The X library combines keys by its own tables; other input methods are not used.
+// Finds the letters for keys, including letters that need several keys, such as an accent and a
+// vowel. The X library combines them with its own tables. Other input methods are not used.
 
 #include "core/services.hpp"
 #include "text/letters.hpp"
@@ -22,7 +22,7 @@ static Window window_of_input_context(Display* display)
 
 static void open_input_method(x_device_data* data)
 {
-    // The library selects its tables by the locale, which the editor does not set otherwise.
+    // The library selects its tables by the locale, which the editor sets only here.
     std::string own = std::setlocale(LC_CTYPE, nullptr);
     if (!std::setlocale(LC_CTYPE, "") || !XSupportsLocale())
         std::setlocale(LC_CTYPE, "C.UTF-8");
@@ -48,7 +48,7 @@ static char32_t letter_of(KeySym keysym)
     return is_letter ? char32_t(code) : 0;
 }
 
-// Whether a key needs the tables: keys with accents, keys of Khmer and Arabic for two letters, and
+// Whether a key needs the tables: accents, keys of Khmer and Arabic that type two letters, and
 // letters whose keysyms are older than Unicode.
 static bool is_in_tables(XKeyEvent* key)
 {
@@ -62,8 +62,7 @@ static bool is_in_tables(XKeyEvent* key)
            page == 0x1001700 || page == 0x100fe00;
 }
 
-// Return null until a key needs the tables. They are large, and reading them takes so long that a
-// program that types by relabelling a key may have changed the label again.
+// Return null until a key needs the tables, because reading them is slow.
 static XIC input_context_for(const device* d, XKeyEvent* key)
 {
     x_device_data* data = x_data(d);

@@ -163,12 +163,12 @@ template <class... Argument> static void warn(const char* format, const Argument
     queue_warning_formatted(symbols.key_mapping, shared.warning, format, arguments...);
 }
 
-// The editor's modifiers that a server can assign to one of its free ones. Index 0: not assigned.
+// The editor's modifiers that a server can assign to Mod1 to Mod5.
 enum named_modifier { meta, super_, hyper, alt, mode_switch, named_modifiers };
 
 struct modifier_search {
     device* d;
-    int index[named_modifiers] = {};
+    int index[named_modifiers] = {};           // of the server's modifier; 0: not assigned
     bool two_keys = false, predefined = false; // problems to explain to the user
 
     void note_key(int modifier, KeyCode key, KeySym keysym);
@@ -209,7 +209,7 @@ void modifier_search::note_named(named_modifier which, int modifier, KeyCode key
     index[which] = modifier;
 }
 
-// Both Shift keys together may be Caps Lock. Each of them then has it in its second column.
+// Where both Shift keys together are Caps Lock, each key has XK_Caps_Lock as its second keysym.
 static bool has_caps_lock(const device* d, KeyCode key)
 {
     bool result = false;

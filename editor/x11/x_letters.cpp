@@ -24,7 +24,7 @@ XftFont* x_font_of_letter(const device* d, XFontStruct* font, std::string_view l
     if (letter.size() == 1)
         return nullptr;
     char32_t code = take_character(&letter);
-    styled_letters& others = letters_beside(d, font, 0);
+    styled_letters& others = letters_matching(d, font, 0);
     if (code >= latin_1_end)
         return others.find(code, 0).font;
     return letter.empty() ? nullptr : others.find(take_character(&letter), 0).font;
@@ -47,7 +47,7 @@ void x_string::begin(const device* device, XFontStruct* own_font, int cell_width
 styled_letters& x_string::other_letters()
 {
     if (!others)
-        others = &letters_beside(d, font, cell);
+        others = &letters_matching(d, font, cell);
     return *others;
 }
 
@@ -97,7 +97,7 @@ void x_string::add(std::string_view text)
     }
 }
 
-// Draw the letters that the server has a copy of with one request.
+// One request draws all letters that are in the server's copy.
 void x_string::draw_letters(Drawable target, const XColor& color, int x, int baseline,
                             XRectangle area) const
 {

@@ -14,7 +14,7 @@ letter_size first_letter_of_fonts(std::string_view text);
 // Return the font that draws LETTER in text of FONT. Null: FONT itself does, or no font has it.
 XftFont* x_font_of_letter(const device* d, XFontStruct* font, std::string_view letter);
 
-// A text prepared for drawing. A static object keeps its memory for the next text.
+// A text prepared for drawing. Use a static object: its memory is reused for the next text.
 class x_string {
     struct placed_letter {
         const drawn_letter* letter;
@@ -62,8 +62,8 @@ public:
     {
         return gap == 0 && pieces.cur == 1 && pieces[0].delta == 0 && characters.cur <= 255;
     }
-    // BACKGROUND: also paint the background, in the colour of GC. AREA clips the letters, and GC
-    // itself clips the characters.
+    // BACKGROUND: also paint the background, in the colour of GC. AREA clips the letters that FONT
+    // lacks. Only GC clips the others.
     void draw(Drawable target, GC gc, const XColor& color, int x, int baseline, bool background,
               XRectangle area);
 };

@@ -34,7 +34,7 @@ static bool has_other_screen(device* lost)
     return other != nil && as<device>(other)->ops != &stream_console_type;
 }
 
-static void tell_user(Display* display, device* lost, int error)
+static void report_loss(Display* display, device* lost, int error)
 {
     const char* name = DisplayString(display);
     unsigned long requests = NextRequest(display) - 1, known = LastKnownRequestProcessed(display);
@@ -130,7 +130,7 @@ static int x_connection_lost_handler(Display* display)
         if (lost)
             lost->input_descriptor = ConnectionNumber(display);
         if (lost && x_data(lost)->opened) { // otherwise the code that opens it signals an error
-            tell_user(display, lost, error);
+            report_loss(display, lost, error);
             delete_later(lost);
         }
     }

@@ -52,7 +52,7 @@ static void note_visibility(frame* f, const XVisibilityEvent& e)
 static void note_unmapped(frame* f)
 {
     x_data(f)->fully_visible = false;
-    x_let_scrollbars_go(f);
+    x_stop_scrollbars(f);
     set_frame_visibility_state(f, 0);
     if (f->live())
         call_lisp(symbols.frame_iconified_p, to_lisp(f));

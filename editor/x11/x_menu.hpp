@@ -26,7 +26,7 @@ bool popup_id_live_p(int id); // despite its name, true if it is closed
 void close_popups_of_frame(const frame* f);
 bool separator_label_p(const char* text);
 std::string separator_style_of(const char* text); // empty: the default style
-// CONFIG and INCLUDED are the values of the keywords; without `:included', the unbound marker.
+// The arguments are the values of `:config' and `:included'. INCLUDED is unbound_marker if missing.
 bool menu_part_is_left_out(Lisp_Object config, Lisp_Object included);
 // Return false if the item's conditions exclude it.
 bool button_descriptor_to_item(Lisp_Object descriptor, wlib_value* item, bool allow_text_field,

@@ -1,5 +1,5 @@
-// Shared by menus, dialogs and scrollbars: their numbers in the widget library, the description of
-// an item in Lisp, and the way in which a choice returns to Lisp.
+// Functions for menus, dialogs and scrollbars. They number the widgets, convert items from Lisp,
+// and queue the command of a chosen item.
 
 #include "console/keymap.hpp"
 #include "console/menubar.hpp"
@@ -136,7 +136,7 @@ namespace {
 struct button_descriptor {
     Lisp_Object name, callback;
     Lisp_Object active = t, suffix = nil, keys = nil, style = nil, config = nil;
-    Lisp_Object selected = unbound_marker, included = unbound_marker; // forms; or not given
+    Lisp_Object selected = unbound_marker, included = unbound_marker; // forms, if given
 };
 } // namespace
 

@@ -1,5 +1,5 @@
-// Menubars and pop-up menus. A menubar usually has only the names of its menus. Items are made when
-// the user opens it, and those of a submenu with a `:filter' when that opens.
+// Menubars and pop-up menus. Usually a menubar has only the names of its menus. Their items are
+// made when the user opens the menubar, and those of a submenu with a `:filter' when it opens.
 
 #include "console/command_loop.hpp"
 #include "console/menubar.hpp"
@@ -42,7 +42,7 @@ enum class menu_kind { menubar, submenu, popup };
 struct menu_conversion {
     menu_kind kind;
     bool deep;            // also convert the contents of the menubar's menus
-    bool filters_at_once; // otherwise when the submenu opens
+    bool filters_at_once; // otherwise, a submenu's `:filter' runs when it opens
 
     bool convert(Lisp_Object description, wlib_value* item, int depth) const;
     bool convert_list(Lisp_Object description, wlib_value* item, int depth) const;
@@ -334,7 +334,7 @@ static void run_activate_menubar_hook()
     run_hook_symbol(symbols.activate_menubar_hook);
 }
 
-// Lisp may have waited, and the menu or its frame may be gone.
+// Lisp code that ran before this call may have closed the menu or its frame.
 static bool has_item(int id, wlib_value* item)
 {
     auto is_it = [](wlib_value* known, void* wanted) { return int(known == wanted); };

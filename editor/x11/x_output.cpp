@@ -106,7 +106,7 @@ bool x_shows_text_cursor(window* w)
     return w->cached[window_value::text_cursor_visible_p] != nil;
 }
 
-// Return a copy, because looking up a face may move the others.
+// Return a copy, because looking up another face may move this one in the cache.
 static face_cache_element cursor_face(window* w)
 {
     return (*w->face_cache)[face_cache_index_for_face(w, text_cursor_face_object)];
@@ -172,7 +172,7 @@ struct cursor_band {
     }
 };
 
-// Limits a context to a rectangle during its own lifetime.
+// Clips a context to a rectangle as long as this object exists.
 class clip_rectangle {
     Display* display;
     GC gc;

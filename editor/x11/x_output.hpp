@@ -1,4 +1,4 @@
-// Draws on X displays. No function here waits for the server.
+// Draws on X displays. Only new colours and images need an answer from the server.
 //
 // Everything is drawn in the frame's text window, and positions are pixels in it.
 #pragma once
@@ -11,8 +11,8 @@
 
 // ---- Graphics contexts (x_output.cpp)
 
-// Values that are not set keep the server's defaults. The context is valid until the next request.
-// Callers that set clip rectangles must remove them.
+// Values that are not set keep the server's defaults. Don't store the context: the cache may free
+// it. Callers that set clip rectangles must remove them.
 struct x_gc_request {
     Lisp_Object font = nil;
     Lisp_Object foreground = nil, background = nil; // colours, or pixels as integers
@@ -50,7 +50,7 @@ int x_measure_text(face_cache_element* face, const unsigned char* characters, in
 
 struct x_cursor_look {
     int bar;    // pixels; 0: a block
-    bool focus; // of the keyboard
+    bool focus; // the frame has the keyboard focus
 };
 x_cursor_look x_look_of_cursor(const window* w);
 bool x_shows_text_cursor(window* w);
@@ -60,7 +60,7 @@ void define_x_output_symbols();
 
 // ---- Pictures, lines, bevels (x_pixmap_output.cpp)
 
-// The part of an image to draw, which starts at (source_x, source_y), and its position (x, y).
+// The part of an image to draw. It starts at (source_x, source_y), and is drawn at (x, y).
 struct x_image_part {
     int source_x, source_y, width, height, x, y;
 };

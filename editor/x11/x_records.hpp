@@ -31,7 +31,7 @@ struct x_font_property_atoms {
 // The keysyms of all keys, and the modifier bits that the server assigned to them.
 struct x_keyboard {
     unsigned meta_mask, hyper_mask, super_mask, alt_mask, mode_switch_mask; // 0: there is none
-    KeySym lock_keysym;                                                     // Caps_Lock, Shift_Lock
+    KeySym lock_keysym; // XK_Caps_Lock or XK_Shift_Lock
     XModifierKeymap* modifier_map;
     KeySym* keysym_map; // a row for each keycode
     int minimum_keycode, keycode_count, keysyms_per_keycode;
@@ -58,7 +58,7 @@ struct x_device_data {
     bool lost;   // the connection broke; the device will be deleted
     Widget application_shell;
     gc_cache* gcs;
-    letter_fonts* letters; // fonts for letters that those of faces and menus lack
+    letter_fonts* letters; // for letters that the fonts of faces and menus lack
     Pixmap gray_stipple;   // made when it is first needed
     x_shades shades;       // the last ones computed
     Atom WM_PROTOCOLS, WM_DELETE_WINDOW, WM_SAVE_YOURSELF, WM_TAKE_FOCUS, WM_STATE;

@@ -49,7 +49,7 @@ static x_scrollbar_data* x_data(const window_scrollbar_record* s)
 
 // The thumb keeps its size during a drag.
 static bool x_slider_size_frozen, x_vertical_drag_active;
-static int dragged_id; // of its scrollbar, or 0
+static int dragged_id; // the scrollbar that is dragged, or 0
 
 static void begin_drag(int id, bool is_vertical)
 {
@@ -122,7 +122,7 @@ struct used_scrollbar {
     x_scrollbar_data* data;
 };
 
-// The window is null if the scrollbar has none any more.
+// The window is null if it was deleted.
 static used_scrollbar find_scrollbar(Widget widget, int id)
 {
     device* d = x_device_from_display(XtDisplay(widget));
@@ -236,21 +236,21 @@ static void x_create_scrollbar(window* w, bool vertical, window_scrollbar_record
     XtAddEventHandler(data->widget, ButtonPressMask, False, pass_wheel_to_text, nullptr);
 }
 
-// End a drag before the widget disappears. A hidden widget gets no release, and would keep the
-// keyboard.
-static void let_go(const x_scrollbar_data* data)
+// Call before hiding the widget. A hidden widget misses the release of the button, and keeps its
+// grab of the keyboard.
+static void stop_scrollbar(const x_scrollbar_data* data)
 {
-    xzw_scrollbar_let_go(data->widget);
+    xzw_scrollbar_stop(data->widget);
     if (data->id == dragged_id)
         end_drag();
 }
 
-void x_let_scrollbars_go(frame* f)
+void x_stop_scrollbars(frame* f)
 {
     for_each_window(f, [](const window* w) {
         for (const window_scrollbar_record* s : {w->vertical_scrollbar, w->horizontal_scrollbar})
             if (s)
-                let_go(x_data(s));
+                stop_scrollbar(x_data(s));
     });
 }
 
@@ -258,7 +258,7 @@ static void x_release_scrollbar(window_scrollbar_record* s)
 {
     if (!XtIsManaged(x_data(s)->widget))
         return;
-    let_go(x_data(s));
+    stop_scrollbar(x_data(s));
     XtUnmanageChild(x_data(s)->widget);
 }
 

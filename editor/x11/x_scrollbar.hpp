@@ -5,4 +5,4 @@
 
 bool x_window_is_scrollbar_widget(frame* f, Window window);
 void x_update_frame_scrollbars(frame* f);
-void x_let_scrollbars_go(frame* f); // call when F is hidden
+void x_stop_scrollbars(frame* f); // ends drags; call when F is hidden

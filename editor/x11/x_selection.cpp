@@ -477,7 +477,7 @@ constinit forwarded_variable x_selection_variables[] = {
     // of these with its type, (TYPE . VALUE). It returns nil if it cannot convert
     // the value.
     {"selection-converter-alist", selection_converter_alist},
-    // Functions called with a selection after another program has taken it.
+    // Functions called with a selection after the editor has lost it or given it up.
     {"x-lost-selection-hooks", x_lost_selection_hooks},
     // Functions called after another program has requested a selection.
     // Their arguments are the selection, the requested form, and t if it was sent.

@@ -175,7 +175,7 @@ static Lisp_Object value_of_items(const x_property_data& data, Function value_of
     return vector;
 }
 
-// No string or buffer can hold it. Stop reading then, because the sender may never end.
+// Whether DATA is too long for a string or buffer. Stop reading then: the sender may never end.
 static bool is_too_long(const x_property_data& data)
 {
     return data.items.size() > size_t(most_positive_integer);

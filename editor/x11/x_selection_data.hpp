@@ -53,7 +53,7 @@ public:
     static void note_destroyed(const XDestroyWindowEvent& event);
 };
 
-// Read the value that the owner of a selection put there. Signal an error if there is none.
+// Return the selection that OWNER wrote to PROPERTY of WINDOW. Signal an error if there is none.
 Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window window, Atom property,
                                     Lisp_Object target, Atom selection);
 

@@ -122,7 +122,7 @@ void x_introduce_to_window_manager(const frame* f)
     x_set_wm_protocols(f);
 }
 
-// The result is 0 if the window manager does not give the sizes, or does not know the frame yet.
+// The result is 0 until the window manager has set the sizes. Some never do.
 x_borders x_borders_around(const frame* f)
 {
     if (!XtIsRealized(x_data(f)->shell))
@@ -148,12 +148,12 @@ static void set_shell_text(const frame* f, const shell_text& which, const char* 
 
 // ---- Stacking
 
-[[noreturn]] static void complain_about_window_manager()
+[[noreturn]] static void signal_window_manager_failure()
 {
     signal_error_formatted("Can't notify window manager of iconification.");
 }
 
-static void tell_window_manager(const device* d, Window window, Atom message, long first)
+static void send_to_window_manager(const device* d, Window window, Atom message, long first)
 {
     XEvent event{};
     event.xclient.type = ClientMessage;
@@ -178,8 +178,8 @@ static void activate_frame(const frame* f)
     auto desktop = words_of_property(d, shell_window(f), device->NET_WM_DESKTOP);
     if (!desktop.empty() && desktop[0] != on_all_desktops &&
         desktop != words_of_property(d, root, device->NET_CURRENT_DESKTOP))
-        tell_window_manager(d, root, device->NET_CURRENT_DESKTOP, long(desktop[0]));
-    tell_window_manager(d, shell_window(f), device->NET_ACTIVE_WINDOW, asked_by_user);
+        send_to_window_manager(d, root, device->NET_CURRENT_DESKTOP, long(desktop[0]));
+    send_to_window_manager(d, shell_window(f), device->NET_ACTIVE_WINDOW, asked_by_user);
 }
 
 static bool x_frame_iconified_p(frame* f)
@@ -192,7 +192,7 @@ static void restack(const frame* f, unsigned mask, XWindowChanges changes)
 {
     Display* display = x_display(f);
     if (!XReconfigureWMWindow(display, shell_window(f), DefaultScreen(display), mask, &changes))
-        complain_about_window_manager();
+        signal_window_manager_failure();
 }
 
 static void x_frame_raise(frame* f)
@@ -223,7 +223,7 @@ static void x_frame_show(frame* f)
 {
     if (f->visibility != 0)
         return x_frame_raise(f);
-    // A frame that the window manager knows may be on another desktop.
+    // The frame may be an icon, or on another desktop.
     auto state = words_of_property(device_of(f), shell_window(f), x_data(device_of(f))->WM_STATE);
     if (!state.empty() && state[0] != WithdrawnState)
         activate_frame(f);
@@ -234,14 +234,14 @@ static void x_frame_hide(frame* f)
 {
     Display* display = x_display(f);
     if (f->visibility != 0 && !XWithdrawWindow(display, shell_window(f), DefaultScreen(display)))
-        complain_about_window_manager();
+        signal_window_manager_failure();
 }
 
 static void x_frame_iconify(frame* f)
 {
     Display* display = x_display(f);
     if (!XIconifyWindow(display, shell_window(f), DefaultScreen(display)))
-        complain_about_window_manager();
+        signal_window_manager_failure();
     f->iconified = true;
 }
 

@@ -57,7 +57,7 @@ void x_queue_user_event(Lisp_Object channel, Lisp_Object function, Lisp_Object o
 // ---- Descriptors of terminals and processes
 
 struct watched_descriptor {
-    Lisp_Object source; // the console or process, which others keep alive; nil: not watched
+    Lisp_Object source; // a console or process, which others protect from the collector; nil: none
     XtInputId input;
     bool ready; // there is input that has not become an event yet
 
@@ -82,7 +82,7 @@ static void x_input_ready_callback(XtPointer closure, int* descriptor, XtInputId
     auto* w = static_cast<watched_descriptor*>(closure);
     if (!has_input(*descriptor))
         return;
-    // Stop watching it, or the toolkit would see nothing else while it waits for the server.
+    // Stop watching the descriptor until its input is read, or it would keep the toolkit busy.
     XtRemoveInput(w->input);
     w->ready = true;
     ++ready_count(*w);
@@ -357,7 +357,7 @@ static Bool x_quit_char_predicate(Display*, XEvent* event, XPointer argument)
     int quit_char = as<console>(search->d->console)->quit_char;
     if (character == quit_char)
         return True;
-    // With Shift, it also quits code that prevents normal quitting.
+    // With Shift, the quit character also stops code that prevents normal quitting.
     search->critical = control && (character & 31) == quit_char;
     return search->critical;
 }
