@@ -66,7 +66,7 @@ size_t arena_room_before_reserve()
 
 static Lisp_Object memory_exhausted_message;
 
-// Makes the next evaluation collect.
+// Also makes the next evaluation start a collection.
 void signal_memory_exhausted()
 {
     make_collection_due();

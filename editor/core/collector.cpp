@@ -495,7 +495,7 @@ void collect_garbage()
     if (old_pointer != nil)
         show_mouse_pointer(frame, old_pointer);
     else if (show && echo_area_clear(selected_frame(), symbols.garbage_collecting, false) == nil &&
-             !selected_frame_asks()) // else the question is visible again
+             !selected_frame_asks()) // the message would hide the question
         show_collecting("... done");
     unwind_to_depth(depth);
     queue_memory_warning();

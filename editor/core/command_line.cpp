@@ -185,7 +185,7 @@ static bool match_display_option(const command_line& line, int position, const c
            match_option(line, position, "-display", nullptr, 0, value, words);
 }
 
-// Replaces the display option by "-d VALUE", which the window system's option parser knows.
+// Replaces the display option by "-d VALUE", the form that the window system accepts.
 static bool rewrite_display_option(command_line& line, int position)
 {
     const char* value;
@@ -205,7 +205,7 @@ static bool rewrite_display_option(command_line& line, int position)
     return true;
 }
 
-command_line handle_early_options(int argc, char** argv, bool knows_displays)
+command_line handle_early_options(int argc, char** argv, bool supports_displays)
 {
     command_line line{argc, argv, 0};
     const char* terminal = nullptr;
@@ -240,7 +240,7 @@ command_line handle_early_options(int argc, char** argv, bool knows_displays)
             noninteractive = true;
 
     initial_console_type = noninteractive ? "stream" : "tty";
-    if (knows_displays && !noninteractive && !wants_terminal) {
+    if (supports_displays && !noninteractive && !wants_terminal) {
         display = std::getenv("DISPLAY");
         display_arg_given = rewrite_display_option(line, next);
         if (display_arg_given || (display && *display))

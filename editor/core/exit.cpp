@@ -251,9 +251,8 @@ Lisp_Object kill_quill(Lisp_Object status)
     if (!preparing_for_armageddon)
         remove_every_console();
     int code = is_integer(status) ? unbox_int(status) : 0;
-    // A batch program that ends normally has saved what it wants to keep.
+    // A batch program that ends normally needs no auto-saving: it saves files by itself.
     prepare_for_exit(0, is_string(status) ? status : nil, noninteractive && code == 0);
-    // Readers of the output must learn that some is missing.
     if (noninteractive && (std::fflush(stdout) != 0 || std::ferror(stdout))) {
         print_to_stderr("Error writing to the standard output\n");
         code = code == 0 ? 1 : code;

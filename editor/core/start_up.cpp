@@ -93,7 +93,7 @@ static void run_steps(std::span<const start_up_step> steps)
     noninteractive = false;
     sort_command_line_args(argc, argv);
     std::clearerr(stdin);
-    current_line = handle_early_options(argc, argv, table.knows_displays);
+    current_line = handle_early_options(argc, argv, table.supports_displays);
 
     run_steps(table.first);
     if (!initialized) // in a dumped program, dump-quill has set it

@@ -91,7 +91,7 @@ static Lisp_Object x_rotate_cutbuffers_internal(Lisp_Object n)
 
 // ---- Motif's clipboard
 
-// Another program may have locked the clipboard, and have crashed since. So give up after 0.2 s.
+// Another program may have locked the clipboard and then crashed. So give up after 0.2 seconds.
 template <class Function> static bool succeeds_soon(Function attempt)
 {
     for (int i = 0; i < 20; ++i) {

@@ -268,7 +268,7 @@ static std::string bitmap_from_words(const char* words)
     return bits;
 }
 
-// Don't remove other text before a colon: a face may contain colons.
+// Remove only "X-Face:". Other text before a colon may be part of the face.
 static const char* without_header_name(const char* text)
 {
     constexpr std::string_view name = "X-Face:";

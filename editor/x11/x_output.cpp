@@ -373,7 +373,7 @@ void line_painter::draw_blank(const screen_cell& cell) const
         font = face(default_face_index).font_inst;
     const font_instance* f = as<font_instance>(font);
     cursor_band band(*this, f->ascent_px, f->height_px);
-    // Stay inside of the rune: anything beyond it would remain when the cursor leaves.
+    // Draw nothing beyond the rune: it would stay on the screen after the cursor has moved.
     x_draw_text_cursor(w, cell.x_pixel, band.top, std::min<int>(f->width_px, cell.pixel_width),
                        band.height);
 }
@@ -430,7 +430,7 @@ namespace {
 // Collects consecutive text in one face, and draws it together.
 class text_run {
     const line_painter& painter;
-    int x = 0, face_index = -1; // -1: it is empty
+    int x = 0, face_index = -1; // -1: the run is empty
     const font_instance* font = nullptr;
 
 public:

@@ -108,7 +108,7 @@ struct x_frame_data {
     x_toolbar_gcs toolbar_gcs;
     int toolbar_sizes[4];        // as last applied
     XRectangle toolbar_drawn[4]; // where they were drawn; width 0: nowhere
-    char* geometry;              // the last one that the shell was given
+    char* geometry;              // the last value set for the shell
     bool fully_visible;
     bool owns_shell;
     bool size_is_given; // the container is setting the size of the text window

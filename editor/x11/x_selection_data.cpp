@@ -254,7 +254,7 @@ bool x_read_property(Display* display, Window window, Atom property, bool then_d
         if (received)
             XFree(received);
         if (count == 0)
-            break; // it disappeared meanwhile, or is empty
+            break; // the property disappeared, or is empty
         if (is_too_long(*data)) {
             if (then_delete)
                 XDeleteProperty(display, window, property);

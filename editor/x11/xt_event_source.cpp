@@ -57,7 +57,7 @@ void x_queue_user_event(Lisp_Object channel, Lisp_Object function, Lisp_Object o
 // ---- Descriptors of terminals and processes
 
 struct watched_descriptor {
-    Lisp_Object source; // a console or process, which others protect from the collector; nil: none
+    Lisp_Object source; // a live console or process; nil: not watched
     XtInputId input;
     bool ready; // there is input that has not become an event yet
 
