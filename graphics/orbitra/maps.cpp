@@ -310,10 +310,7 @@ point icons(double x, double y, P p)
 {
     std::complex<double> z(x, y);
     double size = std::abs(z), turn = std::arg(z);
-    // For z = 0, the logarithm is minus infinity, which gives the power 0.
-    auto power = [&](double angle, double n) {
-        return std::polar(std::exp(n * std::log(size)), n * angle);
-    };
+    auto power = [&](double angle, double n) { return std::polar(std::pow(size, n), n * angle); };
     double spin = p[G] != 0 && size != 0 ? p[G] * size * std::cos(p[F] * p[I] * turn) : 0;
     double real = p[A] + p[B] * size * size + spin;
     if (p[C] != 0)

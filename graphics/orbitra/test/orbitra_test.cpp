@@ -49,6 +49,7 @@ TEST(Maps, Images)
         {16, {2, -6, 3}, {4, 3}, {2, 4}},
         {19, {1, 0, 0, 0, 2, 3}, {3, 4}, {3 - 8, 4 + 6}}, // (1 + 2i) z
         {19, {0, 0, 0, 1, 0, 3}, {1, 2}, {-3, -4}},       // the conjugate's square
+        {19, {0, 0, 0, 1, 0, 1}, {0, 0}, {1, 0}},         // zero to the power of zero
         {24, {1, 2, 3, 4, 5}, {2, 1}, {7, 46}},
     };
     for (const auto& [map, params, from, to] : cases) {
