@@ -188,7 +188,7 @@ static BandDecoder* make_band_of(BandStorage& storage, const FrameHeader& header
 {
     if (header.mode == single_channel)
         return &storage.emplace<Band<layer, 1, 1>>(subband);
-    if (header.mode == joint_stereo && subband >= header.intensity_stereo_bound)
+    if (subband >= header.intensity_stereo_bound)
         return &storage.emplace<Band<layer, 1, 2>>(subband);
     return &storage.emplace<Band<layer, 2, 2>>(subband);
 }

@@ -31,7 +31,6 @@ public:
         return static_cast<std::uint64_t>(aligned) >> (32 - n);
     }
 
-    // How many bytes of the input have been read.
     std::uint64_t offset() const { return bytes_read; }
 
 private:

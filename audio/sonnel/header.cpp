@@ -2,7 +2,6 @@
 
 #include "failure.hpp"
 
-#include <algorithm>
 #include <cinttypes>
 
 struct bitrate_entry {
@@ -121,7 +120,7 @@ void FrameHeader::find_subbands(int mode_extension)
         else
             subbands = frequency() == 48000 || index <= 5 ? 27 : 30;
     }
-    intensity_stereo_bound = mode == joint_stereo ? std::min(mode_extension * 4 + 4, subbands) : 0;
+    intensity_stereo_bound = mode == joint_stereo ? mode_extension * 4 + 4 : 32;
 }
 
 bool FrameHeader::parse(Ibitstream& stream, CrcRegister*& crc)

@@ -34,8 +34,8 @@ enum Mode { stereo, joint_stereo, dual_channel, single_channel };
 class FrameHeader {
 public:
     // Reads the next frame. Returns false at the end of the input, and at anything that is not a
-    // frame. Ends the program if the frame can't be played. For a protected frame, sets crc to the
-    // register, which already includes the header.
+    // frame. Ends the program if the frame can't be played. Sets crc to the checksum so far, or to
+    // nullptr if the frame has none.
     bool parse(Ibitstream& stream, CrcRegister*& crc);
 
     int layer = 0;
