@@ -298,8 +298,8 @@ static bool stamp_object(const std::string& copy, const std::string& path, const
     return object.write();
 }
 
-// Returns the object with its note, or nothing on failure. The ELF library needs a file, so it
-// works on a copy in memory, and the object's own file stays as it is.
+// Returns the object with `text` in its version note, or nothing on failure. The ELF library needs
+// a file, so it gets one in memory.
 static std::optional<std::string> stamped(const std::string& object, const std::string& path,
                                           const std::string& text)
 {

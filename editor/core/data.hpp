@@ -3,7 +3,7 @@
 
 #include "core/errors.hpp"
 
-// Signals an error. Returns the list with which a debugger continues.
+// Signals an error. A debugger can continue with a list, which is returned.
 Lisp_Object replacement_for_non_list(Lisp_Object x);
 inline Lisp_Object checked_list(Lisp_Object x)
 {

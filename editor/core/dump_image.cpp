@@ -29,7 +29,6 @@ static uint64_t round_up(uint64_t value, uint64_t unit)
     return (value + unit - 1) / unit * unit;
 }
 
-// An ELF file in memory.
 struct elf_view {
     bytes* start;
     size_t size;

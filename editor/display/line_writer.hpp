@@ -64,8 +64,8 @@ struct line_writer {
     screen_cell& append(rune_kind kind, int width);
 };
 
-// If the next COLUMNS columns are scrolled off the left edge, skip them and return true. The
-// hscroll glyph replaces the last hidden column. OF_TEXT is false for columns of an extent's glyph.
+// If the next COLUMNS columns are scrolled off the left edge, skip them and return true. After the
+// last hidden column, add the hscroll glyph. OF_TEXT is false for columns of an extent's glyph.
 bool skip_scrolled_columns(line_writer& s, int columns, bool of_text = true);
 
 bool add_char_rune(line_writer& s, int character);
@@ -84,6 +84,6 @@ int built_in_glyph_width(window* w, built_in_glyph which);
 void raise_line_height(line_writer& s, Lisp_Object glyph, int ascent, int descent);
 void store_line_height(const line_writer& s, screen_line* line);
 
-// Margins (margins.cpp): glyphs beside the text, or in the white space at its ends.
+// Add the glyphs in the margins (margins.cpp).
 void layout_left_margin(window* w, screen_line* line, int arrow_width);
 void layout_right_margin(window* w, screen_line* line);

@@ -42,8 +42,7 @@ bool truncates_in_narrow_windows(Lisp_Object buffer);
 bool echo_area_shows_text();
 int cursor_position_in(window* w);  // in the text that W shows; -1: the cursor is elsewhere
 int window_middle_pixel(window* w); // of its text area
-// Return the line at window_middle_pixel. START and POINT are used only for MOTION_LINES, which
-// these functions generate.
+// Return the line at window_middle_pixel. MOTION_LINES are first generated from START on.
 int middle_line_index(window* w, line_kind kind, int start, int point); // -1: none
 int middle_line_start(window* w, line_kind kind, int start, int point);
 

@@ -148,7 +148,7 @@ static void undo_newest()
     }
 }
 
-// The newest entry's handler must not throw to a catch established after the entry.
+// Forgets the catches that were set up after the newest entry: its handler must not throw to them.
 static void leave_inner_catches()
 {
     while (catch_chain && catch_chain->binding_depth >= binding_stack_depth)

@@ -45,7 +45,7 @@ static constinit struct {
         disabled_command_hook{"disabled-command-hook"}, execute_kbd_macro{"execute-kbd-macro"};
 } symbols;
 
-// If an argument is one of these places, the command history has a call that computes it again, such as (point).
+// The command history has calls of these functions, such as (point), instead of their values.
 static constinit struct {
     symbol_global point{"point"}, mark{"mark"}, region_beginning{"region-beginning"},
         region_end{"region-end"};
@@ -167,8 +167,7 @@ static void record_command(Lisp_Object function, Lisp_Object arguments)
     command_history = cons(cons(function, arguments), command_history);
 }
 
-// VALUES are the arguments that the form SPEC has returned. If an element of SPEC is a call such as (point), the
-// history has that call instead of its value.
+// VALUES are the arguments that the form SPEC has returned.
 static void record_values(Lisp_Object function, Lisp_Object spec, Lisp_Object values)
 {
     Lisp_Object entry = copy_sequence(values);

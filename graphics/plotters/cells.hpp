@@ -16,13 +16,12 @@ bool cells_are_kept();
 void query_cells(XColor* colors, int count);
 void query_default_cells(XColor* colors, int count);
 
-// Writes the first `count` entries of Colors into their cells, any number of times. Reads the
-// pictures only once, so nothing may be drawn while it exists.
+// Copies the pictures that it repaints, so nothing may be drawn while it exists.
 class cell_writer {
 public:
     cell_writer();
     ~cell_writer();
-    void write(int count);
+    void write(int count); // the first `count` entries of Colors, to their cells
 
 private:
     struct repainting;

@@ -6,10 +6,11 @@
 #include <cstdio>
 #include <string>
 
-// The colour map has numcolors entries: first the display's own colours, from startcolor on a ramp
-// of lightness, and from mincolindex on the colour wheel. Some wheels also replace the ramp.
+// The parts of the colour map, whose first entries are the display's own colours.
 struct color_bands {
-    int startcolor, mincolindex, numcolors;
+    int startcolor;  // start of a ramp of lightness
+    int mincolindex; // start of the colour wheel; some wheels also replace the ramp
+    int numcolors;   // size of the map
 };
 
 constexpr int first_wheel = -2, last_wheel = 16;

@@ -61,7 +61,7 @@ void print_init(Packet body)
           eco, " ueco ", user_eco, " hello ", hello);
 }
 
-// Prints the source, and the first byte of a value. The byte before it is the value's length.
+// Byte 2 is the length of the value. Only the value's first byte is printed.
 void print_test_value(Packet body, std::string_view name)
 {
     int source = body.little16(0), value = body.byte(3);

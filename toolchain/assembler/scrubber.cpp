@@ -322,7 +322,7 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
 {
     raw_input input(get);
     char* start = to;
-    // Steps that do not know `to_end` write at most this many bytes.
+    // Functions without a `to_end` argument write at most this many bytes.
     constexpr int most_at_once = 8;
     const char* run_end = nullptr;
     char* to_end = to + size;

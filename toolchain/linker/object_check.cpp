@@ -1,4 +1,4 @@
-// Reads the tables directly from the file, which is faster than through the library.
+// Reads relocations and symbols directly from the file, which is faster than through the library.
 #include "object_check.hpp"
 
 #include "elf_library.hpp"

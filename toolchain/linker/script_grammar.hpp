@@ -14,5 +14,4 @@ extern bool had_script;
 // Parses all of the scanner's input as KIND. A syntax error ends the program.
 void yyparse(parser_input kind);
 
-// Opens the script file NAME and reads it.
 void parse_script_file(const char* name, parser_input kind);

@@ -48,7 +48,7 @@ struct option_row {
     const char* name;
     int argument;
     void (*apply)(const char* argument);
-    const char* help; // as it is printed
+    const char* help;
 };
 
 static constexpr option_row options[] = {
