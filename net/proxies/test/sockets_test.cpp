@@ -64,6 +64,8 @@ TEST(Sockets, SlowClientsBlockOnlyWhileTooMuchIsUnsent)
 {
     TCPServerSocket listener;
     TCPSocket slow("localhost", listener.getLocalPort());
+    const int size = 1 << 20; // without this, the kernel's buffer grows while the client reads
+    setsockopt(slow.getFD(), SOL_SOCKET, SO_RCVBUF, &size, sizeof size);
     std::unique_ptr<Socket> accepted = listener.accept();
     Multiplexor mux;
     mux.addClient(accepted.get());
