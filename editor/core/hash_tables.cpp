@@ -1,4 +1,5 @@
-// Lisp hash tables (hash_tables.hpp): open_hash_table.cpp works on a vector of keys and values.
+// Lisp hash tables (hash_tables.hpp). Each has a Lisp vector for its keys and values, in which
+// open_hash_table.cpp finds them.
 
 #include "core/hash_tables.hpp"
 

@@ -117,8 +117,8 @@ static int free_count;                              // the number of free blocks
 static int lowest_free;                             // no block below this one is free
 static uint64_t free_blocks[arena_blocks / 64 + 1]; // all 0 from heap_limit on
 
-// For each word of free_blocks, an upper bound for the length of the free runs that start in it. A search
-// skips most words because of it, and lowers it where it is too high.
+// For each word of free_blocks, an upper bound for the length of the free runs that start in it. Searches
+// skip words whose bound is too low for them, and lower bounds that are too high.
 static uint16_t longest_run[arena_blocks / 64 + 1];
 
 static int next_free(int from)

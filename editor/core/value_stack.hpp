@@ -31,7 +31,7 @@ public:
     value_stack_scope() = default;
     ~value_stack_scope()
     {
-        // A throw may have shortened it further already.
+        // A throw may have shortened the stack further already.
         if (value_stack_top > saved)
             value_stack_top = saved;
     }

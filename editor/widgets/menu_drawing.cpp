@@ -319,8 +319,8 @@ XPoint point_at(double x, double y)
 }
 } // namespace
 
-// Motif's own text drawing asks the server about the font each time, and crashes if the display is
-// lost at that moment.
+// Don't use Motif's text drawing: it asks the server about the font each time, and crashes if the
+// display is lost at that moment.
 void item_painter::draw_text(std::string_view text, int x) const
 {
     bool is_button = in_bar && item->type == BUTTON_TYPE;

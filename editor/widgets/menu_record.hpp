@@ -40,7 +40,7 @@ struct menu_state {
     Time post_time, last_release_time;
     const wlib_value* last_selected; // with the pointer
     int press_x, press_y;            // on the screen, where a button was last pressed
-    bool pointer_rests;              // has not moved from there since
+    bool pointer_rests;              // the pointer has not moved since that press
 };
 
 struct xzw_menu_part {

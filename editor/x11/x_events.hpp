@@ -12,8 +12,8 @@
 
 extern XtAppContext x_application_context; // every display is opened in it
 
-// Run BODY, and catch errors and quits without calling the debugger. For callbacks, whose callers
-// must finish their work. Return the error, or nil.
+// Run BODY, and catch errors and quits without calling the debugger. Return the error, or nil.
+// Callbacks use this, so that the functions that call them can finish their work.
 template <class Body> Lisp_Object error_within(Body body)
 {
     int depth = binding_depth();

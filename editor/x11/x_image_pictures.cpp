@@ -162,7 +162,7 @@ struct jpeg_decoder : jpeg_decompress_struct {
             state->err->format_message(state, decoder->message);
             std::longjmp(decoder->failed, 1);
         };
-        error_manager.output_message = [](j_common_ptr) {}; // warnings
+        error_manager.output_message = [](j_common_ptr) {}; // ignores warnings
         progress_manager = {};
         progress_manager.progress_monitor = [](j_common_ptr state) {
             auto* decoder = static_cast<jpeg_decoder*>(reinterpret_cast<j_decompress_ptr>(state));
