@@ -206,9 +206,10 @@ static const command commands[] = {
      [](arguments words) { return bcfghasverify(words[0]); }, "The bcfghasverify routine failed",
      "the bcfghasverify routine has a bcfgindex parameter",
      "bcfghasverify indexnumber - show whether a driver has a verify routine\n"
-     "This program, /etc/conf/verify.d/DRIVER_NAME, looks for the driver's ISA\n"
-     "boards. Its arguments are the parameters of a resmgr key as NAME=value. It\n"
-     "prints what it finds in the same form, and exits with 0 if it finds a board."},
+     "The routine is the program /etc/conf/verify.d/DRIVER_NAME, which looks for\n"
+     "the driver's ISA boards. Its arguments are the parameters of a resmgr key as\n"
+     "NAME=value. It prints what it finds in the same form, and exits with 0 if it\n"
+     "finds a board."},
     {"isaautodetect ISAautodetect", 0, words, 1, any_number, 24,
      "the isaautodetect command has failed", isaautodetect, "isaautodetect failed",
      "ISAautodetect has at least 2 args",

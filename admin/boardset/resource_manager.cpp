@@ -23,7 +23,7 @@ int OpenResmgr(int mode)
                 failed("OpenResmgr: error %d(%s) trying to open the resmgr (mode=%d)", status,
                        std::strerror(status), mode);
             if (status == EIO && !damaged_place.empty())
-                failed("it is damaged at %s", damaged_place.c_str());
+                failed("the resmgr is damaged at %s", damaged_place.c_str());
             return status;
         }
         if (left == RMtimeout)

@@ -98,7 +98,7 @@ class ResourceManager(unittest.TestCase):
             machine.write("var/lib/boardset/resmgr", "2\tUNIT\n")
             result = machine.run()
             self.assertEqual(machine.read("var/lib/boardset/resmgr"), "2\tUNIT\n")
-        self.assertIn("it is damaged at ", result.stdout)
+        self.assertIn("the resmgr is damaged at ", result.stdout)
         self.assertIn("/var/lib/boardset/resmgr, line 1 ", result.stdout)
         self.assertIn("couldn't read CM_BUSTYPES", result.stdout)
 
