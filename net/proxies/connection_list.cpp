@@ -135,10 +135,9 @@ int NexusConnector::readAction()
             return TERM_ALL;
         logRefusal("jvortad", "accept failed");
     } catch (const RefusedPeerException&) {
-        logRefusal("jvortad",
-                   mux->hasNexus() ? "there is one" : "it is not from the remote client");
+        logRefusal("jvortad", mux->hasNexus() ? "already connected" : "not from the remote client");
     } catch (const Throwable&) {
-        logRefusal("jvortad", "its host is unknown");
+        logRefusal("jvortad", "unknown host");
     }
     return NO_ACTION;
 }
@@ -192,7 +191,7 @@ int ClientConnector::readAction()
         if (!connection)
             return TERM_CONN;
         if (!ConnectionList::canWatch(connection->getFD())) {
-            logRefusal("vorta", "there are too many");
+            logRefusal("vorta", "too many connections");
         } else {
             mux->addClient(connection.get());
             containingList->add(
@@ -201,9 +200,9 @@ int ClientConnector::readAction()
     } catch (const SocketException&) {
         logRefusal("vorta", "accept failed");
     } catch (const RefusedPeerException&) {
-        logRefusal("vorta", "it is not from this host");
+        logRefusal("vorta", "not from this host");
     } catch (const Throwable&) {
-        logRefusal("vorta", "its host is unknown");
+        logRefusal("vorta", "unknown host");
     }
     return NO_ACTION;
 }
