@@ -68,7 +68,7 @@ void parse_options(int argc, char** argv, const std::vector<program_option>& opt
             usage();
     }
     if (optind < argc) { // ignoring it could give a picture that the user does not want
-        std::fprintf(stderr, "%s: `%s' belongs to no option\n", argv[0], argv[optind]);
+        std::fprintf(stderr, "%s: unexpected argument `%s'\n", argv[0], argv[optind]);
         usage();
     }
 }

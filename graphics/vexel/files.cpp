@@ -135,7 +135,7 @@ void restor_params()
         std::exit(255);
     }
     if (!read_head()) {
-        std::fprintf(stderr, "%s: not a state of vexel\n", inname.c_str());
+        std::fprintf(stderr, "%s: not a saved state of vexel\n", inname.c_str());
         std::exit(255);
     }
 }

@@ -22,13 +22,13 @@ class Options(unittest.TestCase):
                     (["-u"], 1, USAGE),
                     (["-m", "5"], 1, USAGE),
                     (["-a", "2,5"], 1, program("vexel").encode() + b": `2,5' is no number\n"),
-                    (["-W", "9", "aab"], 1, program("vexel").encode() + b": `aab' belongs to no option\n"),
+                    (["-W", "9", "aab"], 1, program("vexel").encode() + b": unexpected argument `aab'\n"),
                     (["-F", "015"], 1, USAGE),
                     (["-F", "01234012340123401"], 1, USAGE),
                     (["-f", "abc"], 1, USAGE),
                     (["-f", "ab" * 32 + "a"], 1, USAGE),
                     (["-i", "missing"], 255, b"missing: No such file or directory\n"),
-                    (["-i", wrong.name], 255, wrong.name.encode() + b": not a state of vexel\n")):
+                    (["-i", wrong.name], 255, wrong.name.encode() + b": not a saved state of vexel\n")):
                 result = run("vexel", *arguments, env={**os.environ, "DISPLAY": ":no"})
                 self.assertEqual((result.returncode, result.stderr[:len(beginning)]), (status, beginning), arguments)
 
@@ -207,7 +207,7 @@ class OnDisplay(FolderTest):
         self.assertEqual(lines[8], b"# mapindex=0 maxindex=64 ")
         self.write("wrong", b"\n".join([*lines[:8], b"# mapindex=5 maxindex=64 ", *lines[9:]]))
         result = run("vexel", "-i", "wrong", cwd=self.folder, env={**os.environ, "DISPLAY": ":no"})
-        self.assertEqual((result.returncode, result.stderr), (255, b"wrong: not a state of vexel\n"))
+        self.assertEqual((result.returncode, result.stderr), (255, b"wrong: not a saved state of vexel\n"))
         process, window = self.start("-i", "state")
         self.finish(process)
         self.assertEqual(self.screen.picture(window), whole)
