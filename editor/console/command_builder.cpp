@@ -332,7 +332,7 @@ static void merge_with_meta_prefix(command_builder* builder, Lisp_Object event)
     else if (last->type_code == button_press || last->type_code == button_release)
         last->button.modifiers |= modifier_meta;
     else
-        lisp_assert(!"an event that can follow the meta prefix");
+        lisp_assert(!"this event cannot follow the meta prefix");
     if (event_chain_length(current_command_keys.head) >= 2) {
         Lisp_Object merged = copy_event(builder->last_event);
         replace_last_command_keys(2, merged);

@@ -105,7 +105,7 @@ void handle_internal_event(Lisp_Object event)
         call_lisp_1(e->eval.function, e->eval.object);
         break;
     default:
-        lisp_assert(!"an event that is no command");
+        lisp_assert(!"not for command events");
     }
 }
 

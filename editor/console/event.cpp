@@ -154,7 +154,7 @@ static bool event_equal_method(Lisp_Object first, Lisp_Object second, int depth)
         return equal_recursive(a->eval.function, b->eval.function, depth + 1) &&
                equal_recursive(a->eval.object, b->eval.object, depth + 1);
     }
-    lisp_assert(!"a type of event");
+    lisp_assert(!"unknown event type");
     return false;
 }
 
@@ -187,7 +187,7 @@ static uint32_t event_hash_method(Lisp_Object object, int depth)
     case misc_user:
         return combine(combine(hash, inner(e->eval.function)), inner(e->eval.object));
     }
-    lisp_assert(!"a type of event");
+    lisp_assert(!"unknown event type");
     return 0;
 }
 

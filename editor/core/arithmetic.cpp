@@ -255,7 +255,7 @@ bool arith_compare(Lisp_Object a, Lisp_Object b, comparison code)
         case comparison::greater_or_equal:
             return x >= y;
         }
-        lisp_assert(!"a comparison");
+        lisp_assert(!"unknown comparison");
         return false;
     };
     if (is_integer(a) && is_integer(b))

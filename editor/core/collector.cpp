@@ -140,7 +140,7 @@ static inline bool newly_marked(Lisp_Object x)
         return vector.size != ~0;
     }
     }
-    lisp_assert(!"a word of no kind");
+    lisp_assert(!"unknown tag");
     return false;
 }
 
@@ -240,7 +240,7 @@ bool object_is_marked(Lisp_Object x)
         return head->type->mark_method == never_marked_sentinel || record_is_marked(head);
     }
     default:
-        lisp_assert(!"a word of no kind");
+        lisp_assert(!"unknown tag");
         return false;
     }
 }

@@ -54,7 +54,7 @@ static Lisp_Object dump_quill(Lisp_Object file, Lisp_Object symbol_file)
 {
     check_string(file);
     if (!is_undumped())
-        signal_error_formatted("Only tquill, before it has become an editor, can be dumped");
+        signal_error_formatted("`dump-quill' works only in tquill, before `run-quill-from-tquill'");
     file = expand_file_name(file);
     gc_protect guard(file, symbol_file);
     if (symbol_file != nil) {

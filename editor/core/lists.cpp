@@ -348,7 +348,7 @@ Lisp_Object concat_into(int count, Lisp_Object* arguments, sequence_kind kind, b
         return result;
     }
     }
-    lisp_assert(!"a kind of sequence");
+    lisp_assert(!"unknown kind of sequence");
     return nil;
 }
 

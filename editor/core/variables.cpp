@@ -143,7 +143,7 @@ Lisp_Object read_forwarded_value(Lisp_Object contents, buffer* b, console* c)
     case value_kind::unbound:
         return unbound_marker;
     default:
-        lisp_assert(!"a value kind that its reader resolves");
+        lisp_assert(!"value kind that the caller has not resolved");
         return nil;
     }
 }
@@ -316,7 +316,7 @@ void store_forwarded_value(Lisp_Object symbol, Lisp_Object contents, Lisp_Object
         break;
     }
     default:
-        lisp_assert(!"a constant, or a kind that its writer resolves");
+        lisp_assert(!"constant, or value kind that the caller has not resolved");
     }
 }
 

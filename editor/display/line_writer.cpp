@@ -321,7 +321,7 @@ static int add_item(line_writer& s, const pending_items& items, int first)
     case pending_item::prompt_byte:
         return add_letter_of_items(s, items, first);
     }
-    lisp_assert(!"a pending item");
+    lisp_assert(!"unknown kind of pending item");
 }
 
 // Add ITEMS until the line is full, and return how many were added. Only the first rune of a

@@ -516,7 +516,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         case 40 ... 47: { // unbind
             int depth = binding_depth() - grouped_operand(opcode);
             if (depth < entry_depth)
-                bad_code("more unbound than bound");
+                bad_code("unbind without a binding");
             unwind_to_depth(depth);
             break;
         }

@@ -341,9 +341,9 @@ constinit primitive file_operation_primitives[] = {
     {"delete-directory", delete_directory, interactive("DDelete directory: ")},
     {"rename-file", rename_file, required(2), interactive("fFile to rename: \nFNew name: \np")},
     {"add-name-to-file", add_name_to_file, required(2),
-     interactive("fFile to name: \nFFurther name: \np")},
+     interactive("fExisting file: \nFAdditional name: \np")},
     {"make-symbolic-link", make_symbolic_link, required(2),
-     interactive("FFile to refer to: \nFName of the link: \np")},
+     interactive("FTarget of the link: \nFName of the link: \np")},
     {"make-directory-internal", make_directory_internal},
     {"unix-sync", unix_sync, interactive("")},
 };

@@ -210,7 +210,7 @@ static void write_to_process(process* p, std::string text)
         set_process_filter(held, nil); // tries to insert the output again
     if (p->unsent && p->outfd >= 0) {
         if (p->unsent->size() + text.size() > most_positive_integer)
-            signal_error_formatted("Process %s takes no input", name_text(p->name));
+            signal_error_formatted("Process %s does not read its input", name_text(p->name));
         if (!p->input_ends)
             *p->unsent += text;
         return;

@@ -187,7 +187,7 @@ static bool create_output(output_file& output, const char* path, bool visiting)
 static void signal_writing_failed(Lisp_Object filename, int reason)
 {
     signal_error_formatted("IO error writing %s: %s", name_text(filename),
-                           reason == ESTALE ? "others have changed it meanwhile"
+                           reason == ESTALE ? "another program has changed the file"
                                             : std::strerror(reason));
 }
 

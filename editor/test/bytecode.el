@@ -154,7 +154,7 @@
        '("no such opcode" "no such opcode" "no such opcode" "cut short" "cut short" "no such constant"
          "no such constant" "no such constant" "stack overflow" "stack overflow" "stack underflow"
          "stack underflow" "stack underflow" "stack underflow" "jump outside the code"
-         "jump outside the code" "jump outside the code" "more unbound than bound")
+         "jump outside the code" "jump outside the code" "unbind without a binding")
        (mapcar '(lambda (bytes)
                   (condition-case error
                       (run [a b] 2 bytes)

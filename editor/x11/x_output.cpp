@@ -421,7 +421,7 @@ void line_painter::draw_glyph(const screen_cell& cell) const
     case image_type::pointer:
         break;
     }
-    lisp_assert(!"an image that can be drawn");
+    lisp_assert(!"a pointer image cannot be drawn");
 }
 
 // ---- Blocks
