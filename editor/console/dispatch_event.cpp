@@ -184,7 +184,7 @@ static Lisp_Object forget_command_start(Lisp_Object is_typed)
 {
     command_start_buffer = nil;
     if (is_typed != nil)
-        forget_scrolled_point(); // from now on, a click with Shift selects from point
+        current_buffer_record->point_before_scroll = nil;
     return nil;
 }
 

@@ -177,8 +177,7 @@ int window_displayed_lines(window* w);
 
 // ---- Scrolling (window_scrolling.cpp)
 
-void note_scrolled_point(window* w, int old_point); // keeps it in `point-before-scrolling'
-void forget_scrolled_point();
+void note_scrolled_point(window* w, int old_point); // keeps it in `point-before-scroll'
 // COUNT is a raw prefix argument. DIRECTION is 1 towards the end of the buffer, or -1.
 void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, errb_mode errb);
 Lisp_Object window_start(Lisp_Object window);

@@ -19,7 +19,7 @@
 int next_screen_context_lines;
 bool scroll_on_clipped_lines;
 Lisp_Object minibuffer_scroll_window;
-static Lisp_Object other_window_scroll_buffer, point_before_scrolling;
+static Lisp_Object other_window_scroll_buffer;
 
 static constinit struct {
     symbol_global display_buffer{"display-buffer"}, visible{"visible"};
@@ -65,19 +65,9 @@ static void move_point_to_line(window* w, int start)
 
 void note_scrolled_point(window* w, int old_point)
 {
-    int point = point_of(w);
-    if (point == old_point)
-        return;
-    Lisp_Object last = point_before_scrolling;
-    bool goes_on = last != nil && car(last) == to_lisp(w) && car(cdr(last)) == box_int(old_point);
-    Lisp_Object place =
-        goes_on ? cdr(cdr(last)) : set_marker(make_marker(), box_int(old_point), w->shown_buffer);
-    point_before_scrolling = cons(to_lisp(w), cons(box_int(point), place));
-}
-
-void forget_scrolled_point()
-{
-    point_before_scrolling = nil;
+    Lisp_Object& before = buffer_of(w)->point_before_scroll;
+    if (before == nil && point_of(w) != old_point)
+        before = box_int(old_point);
 }
 
 // Set the start of the window. Redisplay keeps it even if point is not visible then.
@@ -441,8 +431,6 @@ constinit forwarded_variable scrolling_variables[] = {
     {"minibuffer-scroll-window", minibuffer_scroll_window},
     // The buffer whose window `scroll-other-window' scrolls, or nil.
     {"other-window-scroll-buffer", other_window_scroll_buffer},
-    // (WINDOW POINT . MARKER) if scrolling WINDOW moved point from MARKER to POINT, or nil.
-    {"point-before-scrolling", point_before_scrolling},
 };
 
 void define_scrolling_primitives()
@@ -456,6 +444,6 @@ void define_scrolling_variables()
 {
     next_screen_context_lines = 2;
     scroll_on_clipped_lines = true;
-    minibuffer_scroll_window = other_window_scroll_buffer = point_before_scrolling = nil;
+    minibuffer_scroll_window = other_window_scroll_buffer = nil;
     define_forwarded_variables(scrolling_variables);
 }

@@ -115,7 +115,7 @@ Nothing happens over a minibuffer that asks nothing."
   (let ((window (event-window event)) (position (event-closest-point event)))
     (when window
       (select-window window)
-      (setq point-before-scrolling nil)
+      (setq point-before-scroll nil)
       (if position (goto-char position)))))
 
 (defun mouse-drag-region (event)
@@ -132,19 +132,11 @@ Two clicks in a row select whole words, three whole lines."
         (mouse-track-region anchor clicks)
         (if (eq (point) (mark t)) (leave-hidden-lines))))))
 
-(defun point-before-scrolling ()
-  "Return point in the selected window, or where it was before scrolling moved it."
-  (let ((place (cdr (cdr point-before-scrolling))))
-    (if (and place (eq (marker-buffer place) (current-buffer))
-             (eq (car point-before-scrolling) (selected-window)) (eq (nth 1 point-before-scrolling) (point)))
-        (marker-position place)
-      (point))))
-
 (defun mouse-extend-region (event)
   "Extend the region to the mouse. Without a region, select from point to there."
   (interactive "e")
   (if (eq (event-window event) (selected-window))
-      (let* ((start (or (mark) (point-before-scrolling))) (anchor (cons start start)))
+      (let* ((start (or (mark) point-before-scroll (point))) (anchor (cons start start)))
         (mouse-select anchor (or (event-closest-point event) (point)) 1)
         (mouse-track-region anchor 1))))
 
@@ -249,10 +241,6 @@ Two clicks in a row select whole words, three whole lines."
     (shift button5) mouse-wheel-right   button7 mouse-wheel-right
     (shift button6) mouse-wheel-left    (shift button7) mouse-wheel-right
     button0 ignore  (shift button0) ignore)) ; all buttons after the seventh
-
-(dolist (button '(button4 button5 button6 button7 button0))
-  (dolist (modifiers '((control) (meta) (control shift) (meta shift) (control meta) (control meta shift)))
-    (define-key global-map (append modifiers (list button)) 'ignore)))
 
 (defvar modeline-map (make-sparse-keymap 'modeline-map)
   "What mouse buttons do over modelines.")

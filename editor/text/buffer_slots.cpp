@@ -170,7 +170,8 @@ constinit forwarded_variable buffer_slot_variables[] = {
     {"buffer-undo-list", in_buffer, &slots.undo_list},
     // The formats in which the visited file is saved.
     {"buffer-file-format", in_buffer, &slots.file_format},
-    // For Lisp programs: where point was before scrolling. Each change of the text sets this to nil.
+    // Where point was before scrolling moved it, or nil. A click with Shift selects from there.
+    // Each typed key and each change of the text sets this to nil.
     {"point-before-scroll", in_buffer, &slots.point_before_scroll},
     // The visited file's name without symbolic links, or nil.
     {"buffer-file-truename", in_buffer, &slots.file_truename},
