@@ -108,37 +108,10 @@
 
 (add-hook 'pre-idle-hook 'font-lock-show-changes)
 
-(defconst font-lock-reach 1000
-  "How many characters before and after a change get new faces, unless those further away are wrong, too.")
-
-(defun font-lock-line-start (position)
-  "Return the beginning of the line of POSITION, or in a long line, that of a word about `font-lock-reach' before it."
-  (save-excursion
-    (goto-char position)
-    (let ((start (point-at-bol)))
-      (goto-char (max start (- position font-lock-reach)))
-      (if (> (point) start) (re-search-backward "\\<" start 'move))
-      (point))))
-
-(defun font-lock-line-end (position)
-  "Return the beginning of the next line after POSITION, or in a long line, of a word `font-lock-reach' after it.
-The word must have the face of code: if it is still code, so is the text after it. In strings this would not follow."
-  (save-excursion
-    (goto-char position)
-    (let ((end (progn (forward-line 1) (point))))
-      (goto-char (min end (+ position font-lock-reach)))
-      (if (< (point) end) (re-search-forward "\\<" end 'move))
-      (while (and (< (point) end)
-                  (memq (get-text-property (point) 'face) '(font-lock-string-face font-lock-comment-face)))
-        (goto-char (next-single-property-change (point) 'face nil end))
-        (re-search-forward "\\<" end 'move))
-      (point))))
-
 (defun font-lock-show-change (start end)
   "Renew the faces between START and END and in up to 20 lines after them. Continue while the next faces are wrong."
-  (let* ((below (save-excursion (goto-char end) (forward-line 20) (point)))
-         (from (font-lock-line-start start))
-         (to (font-lock-line-end (min below (+ end font-lock-reach)))))
+  (let ((from (save-excursion (goto-char start) (point-at-bol)))
+        (to (save-excursion (goto-char end) (forward-line 20) (point))))
     (font-lock-fontify from to)
     (while (and (< to (point-max)) (font-lock-differs-p to))
       (setq from to
