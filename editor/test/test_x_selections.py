@@ -172,12 +172,12 @@ class Selections(OnDisplay):
         self.check("(x-selection-exists-p)", "nil")
 
     def test_programs_that_break_off(self):
-        refused = """(error "selection owner couldn't convert" UTF8_STRING INCR)"""  # the editor then does not request a STRING
+        refused = """(error "selection owner couldn't convert" UTF8_STRING INCR)"""
         for breaks_off in ("takes a piece back", "ends"):
             window = self.screen.make_window()
             steps = self.screen.announce_pieces(window)
             next(steps)
-            self.forms.write("(get-selection)\n")
+            self.forms.write("(x-get-selection-internal 'PRIMARY 'UTF8_STRING)\n")
             requestor, name = next(steps)
             self.screen.wait_for(lambda: not self.screen.has_property(requestor, "_QUILL_TMP_"), "room for a piece")
             if breaks_off == "ends":
