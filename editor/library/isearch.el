@@ -45,7 +45,6 @@ the whole text."
 (defun isearch (forward regexp)
   "Search while the user types, FORWARD or back, for a REGEXP or a text."
   (let* ((start (copy-marker (point) t)) ; programs may insert text before it
-         (window (selected-window))
          (states (list (list "" start t forward nil start)))
          (ring (if regexp 'regexp-search-ring 'search-ring))
          keys new)
@@ -53,9 +52,7 @@ the whole text."
         (while (not (memq new '(done unread)))
           (isearch-show (car states) regexp)
           (setq keys (read-keys-typed-here nil)
-                new (if (eq window (selected-window))
-                        (isearch-step (car states) start regexp (aref keys 0) ring)
-                      'unread))
+                new (isearch-step (car states) start regexp (aref keys 0) ring))
           (cond ((consp new)
                  ;; The bell also ends a keyboard macro. A regexp that fails may match when it is longer.
                  (if (if (string= (isearch-text new) (isearch-text (car states)))
@@ -70,14 +67,13 @@ the whole text."
                    (signal 'quit nil)))
                 ((eq new 'quit) (while (not (isearch-found-p (car states))) (pop states)))
                 (t (ding)))
-          (if (eq window (selected-window)) (goto-char (isearch-place (car states)))))
+          (goto-char (isearch-place (car states))))
       (isearch-unhighlight))
     (if (eq new 'unread) (unread-keys keys))
     (unless (string= (isearch-text (car states)) "")
       (set ring (cons (isearch-text (car states)) (delete (isearch-text (car states)) (symbol-value ring)))))
     (cond ((and (eq new 'done) (string= (isearch-text (car states)) ""))
            (search-for-line (isearch-forward-p (car states)) regexp ring))
-          ((not (eq window (selected-window))) (clear-message)) ; the user has gone to another frame
           ((and (/= (point) start) (push-mark-unless-active start t))
            (message "Mark saved where search started"))
           (t (clear-message)))))

@@ -48,8 +48,7 @@
   "Return PROMPT, without its middle if it leaves no room for an answer. Its end has the question."
   (let* ((window (minibuffer-window))
          (room (max 20 (- (* (window-width window) (window-height window)) 10))))
-    ;; Leave room for "kill anyway? (yes or no) " in the narrowest window.
-    (text-cut prompt room (min (/ room 3) (max 0 (- room 28))))))
+    (text-cut prompt room (max 0 (- room 45)))))
 
 (defun read-in-minibuffer-window (prompt initial keymap history)
   "Do the work of `read-from-minibuffer' when there is a frame: return the line entered."
@@ -295,9 +294,9 @@ text has grown without becoming unique, or `stuck'."
 
 (defun read-keys-typed-here (prompt)
   "Show PROMPT and return the keys that the user types, as `read-key-sequence' does.
-Quit if they are from another terminal or display."
-  (let* ((console (selected-console)) (keys (read-key-sequence prompt)))
-    (if (typed-at-p console (aref keys 0)) keys (quit-for-other-console keys))))
+Quit if they are for another window, as on another terminal."
+  (let* ((console (selected-console)) (window (selected-window)) (keys (read-key-sequence prompt)))
+    (if (and (typed-at-p console (aref keys 0)) (eq window (selected-window))) keys (quit-for-other-console keys))))
 
 (defun read-char ()
   "Return the character of the next key that has one."

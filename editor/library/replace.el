@@ -104,7 +104,7 @@ AFTER-MATCH means that the last match ended at START. Ignore an empty match ther
 (defun replace-take-back (place)
   "Go back to PLACE, an element of `places' in `perform-replace'. If it was replaced, restore its text and return t."
   (let ((start (car place)) (end (nth 2 place)))
-    ;; If a program inserts text at an empty replacement, START moves, but END does not.
+    ;; Text inserted at an empty replacement moves START, but not END.
     (goto-char (if end (min start end) start))
     (when end
       (if (< start end) (delete-region start end))
@@ -118,22 +118,20 @@ AFTER-MATCH means that the last match ended at START. Ignore an empty match ther
 
 (defun replace-ask (start from to)
   "Ask about the match between START and point. Return `yes', `no', `all', `last', `back' or `quit'.
-Any other key or click means `quit', and then takes effect. So does any key in another window."
+Any other key or click means `quit', and then takes effect."
   (isearch-highlight start (point))
   (auto-show-make-point-visible)
-  (let ((x-latin-letters-wanted t) (window (selected-window)) answer keys)
-    (save-excursion                     ; the user may go to another frame while the question is open
-      (while (memq answer '(nil help))
-        (message (if answer
-                     "y: replace  n: skip  !: replace all  .: replace, stop  ^: take back  q: stop"
-                   "Query replacing %s with %s: (? for help) ")
-                 from to)
-        (setq keys (read-keys-typed-here nil)
-              answer (if (eq window (selected-window))
-                         (cdr (assq (event-to-character (aref keys 0) nil t) replace-answers))))
-        (when (and (null answer) (not (eq (event-type (aref keys 0)) 'button-release)))
-          (setq answer 'quit)
-          (unread-keys keys))))
+  (let ((x-latin-letters-wanted t) answer keys)
+    (while (memq answer '(nil help))
+      (message (if answer
+                   "y: replace  n: skip  !: replace all  .: replace, stop  ^: take back  q: stop"
+                 "Query replacing %s with %s: (? for help) ")
+               from to)
+      (setq keys (read-keys-typed-here nil)
+            answer (cdr (assq (event-to-character (aref keys 0) nil t) replace-answers)))
+      (when (and (null answer) (not (eq (event-type (aref keys 0)) 'button-release)))
+        (setq answer 'quit)
+        (unread-keys keys)))
     answer))
 
 (defun search-matching-line (regexp)
