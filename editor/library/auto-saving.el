@@ -95,10 +95,9 @@ Those are \"*scratch*\" and all whose names begin with neither a star nor a blan
 
 (defun auto-save-killed-notes ()
   "Call `auto-save-notes' if the user is killing a buffer: `kill-buffer', which calls this, asks about auto-saved ones.
-Programs and keyboard macros may kill the buffers that they have made."
-  (if (and (null executing-kbd-macro)
-           (or (consp this-command)     ; chosen in a menu
-               (memq this-command '(kill-buffer delete-windows-and-buffer buffer-menu-execute))))
+Programs may kill the buffers that they have made."
+  (if (or (consp this-command)          ; chosen in a menu
+          (memq this-command '(kill-buffer delete-windows-and-buffer buffer-menu-execute)))
       (auto-save-notes)))
 
 (defun rename-auto-save-file ()

@@ -148,15 +148,8 @@ Up to three octal digits insert the character with that code."
 
 (defun read-quoted-letter ()
   "Return the next letter that is typed, or the character of up to three octal digits, as a string.
-C-g is such a letter, too. If the user pastes a text, return all of it."
-  (let* ((inhibit-quit t) (event (save-excursion (next-event-typed-here))))
-    (or (prog1 (pasted-text event) (setq quit-flag nil))
-        (progn (push event unread-command-events)
-               (read-letter-or-code)))))
-
-(defun read-letter-or-code ()
-  "Do the work of `read-quoted-letter' for typed characters."
-  (let ((character (read-char)) (code 0) (digits 0))
+C-g is such a letter, too."
+  (let* ((inhibit-quit t) (character (read-char)) (code 0) (digits 0))
     (setq quit-flag nil)
     (if (or (< character ?0) (> character ?7))
         (typed-letter character)
@@ -217,9 +210,8 @@ After digits, \\[universal-argument] ends the argument, so that the next key may
 
 (defun read-prefix-argument (factor digits negative)
   "Read the rest of a prefix argument and set `prefix-arg' to it.
-FACTOR, DIGITS and NEGATIVE are what was typed so far. The next command reads the first key that is no part of it.
-If the argument does not fit into an integer, skip that command and signal an error."
-  (let (keys more too-large)
+FACTOR, DIGITS and NEGATIVE are what was typed so far. The next command reads the first key that is no part of it."
+  (let (keys more)
     (while (progn
              (setq keys (read-keys-typed-here nil)
                    more (and (eq (event-type (aref keys 0)) 'key-press)
@@ -228,13 +220,10 @@ If the argument does not fit into an integer, skip that command and signal an er
                    ((eq more '-) (setq negative t))
                    ((eq more 'again) (setq factor (* 4 factor)))
                    (t (let ((longer (+ (* 10 (or digits 0)) more)))
-                        (if (/= (/ longer 10) (or digits 0)) (setq too-large t))
+                        (if (/= (/ longer 10) (or digits 0)) (error "The argument is too large"))
                         (setq digits longer))))
              (and more (not (eq more 'end)))))
     (or more (unread-keys keys))
-    (when (or too-large (= factor 0))
-      (read-key-sequence nil)
-      (error "The argument is too large"))
     (setq prefix-arg (cond (digits (if negative (- digits) digits))
                            (negative '-)
                            (t (list factor))))))

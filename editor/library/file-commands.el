@@ -17,7 +17,7 @@
   (interactive)
   (let (mode)
     (condition-case problem
-        (progn (setq mode (or (mode-of-file) default-major-mode 'fundamental-mode))
+        (progn (setq mode (mode-of-file))
                (funcall mode))
       (error
        (unless (eq major-mode mode)     ; the error came after the mode's hook began
@@ -25,12 +25,12 @@
        (message "Error in %s: %s" (or mode 'auto-mode-alist) (error-message-string problem))))))
 
 (defun mode-of-file ()
-  "Return the major mode that the first line or the name of the visited file asks for, or nil."
+  "Return the major mode for this text, by its first line or the name of its file."
   (let ((mode (mode-of-first-line)) (rules (if buffer-file-name auto-mode-alist)))
     (while (and (null mode) rules)
       (if (string-match (car (car rules)) buffer-file-name) (setq mode (cdr (car rules))))
       (setq rules (cdr rules)))
-    mode))
+    (or mode default-major-mode 'fundamental-mode)))
 
 (defun mode-of-first-line ()
   "Return the mode that the first line names, as in -*- MODE -*- or -*- mode: MODE; ... -*-, or nil.
@@ -169,25 +169,20 @@ With READ, read the file. Otherwise the buffer keeps its text, and counts as mod
   (if read
       (progn
         (read-visited-file)
-        (setq buffer-backed-up (private-temporary-file-p buffer-file-truename))) ; this text needs no backup
+        (setq buffer-backed-up (in-temporary-directory-p buffer-file-truename))) ; this text needs no backup
     (set-visited-file-modtime '(65535 . 65535)) ; there is no file
     (if (file-exists-p file) (set-visited-file-modtime))
     (unless (string= (buffer-name) (buffer-name-of-file file))
       (rename-buffer (buffer-name-of-file file) t))
-    (let ((mode (mode-of-file)))
-      ;; The mode of "*scratch*" is not for files.
-      (if (if mode (not (eq mode major-mode)) (eq major-mode 'lisp-interaction-mode)) (normal-mode))))
+    (if (not (eq (mode-of-file) major-mode)) (normal-mode)))
   (setq buffer-read-only (and (file-exists-p file) (not (file-writable-p file))))
   (if (or buffer-auto-save-file-name auto-save-default) (rename-auto-save-file))
   (lock-buffer))
 
-(defun private-temporary-file-p (file)
-  "Say whether only its owner may read FILE, and FILE is in a directory for temporary files.
-Programs have their users edit secrets there. They delete the file afterwards, but would leave a backup."
-  (let ((modes (file-modes file)) (directory-modes (file-modes (file-name-directory file))))
-    (and modes directory-modes          ; somebody may delete them at any moment
-         (= (logand modes 63) 0)        ; no permissions for the group and others
-         (= (logand directory-modes 514) 514)))) ; sticky, and others can write
+(defun in-temporary-directory-p (file)
+  "Say whether FILE is in a directory for temporary files, where everybody can make files but delete only their own."
+  (let ((modes (file-modes (file-name-directory file))))
+    (and modes (= (logand modes 514) 514)))) ; sticky, and others can write
 
 (defun read-visited-file ()
   "Read the file of the current buffer, which is empty, if the file exists."
@@ -260,7 +255,7 @@ Point stays at its text; if that was replaced, it stays in its line and column."
 
 (defvar make-backup-files t
   "*Non-nil means that the first save of a file copies the old one to a backup, whose name ends in ~.
-Private files in directories for temporary ones get no backup.")
+Files in directories for temporary ones, such as /tmp, get no backup.")
 
 (defvar require-final-newline 'keep
   "*Non-nil means that saving adds a newline at the end of the text if there is none; `ask' means to ask first.
@@ -400,12 +395,6 @@ If NAME is a directory, the file there gets the name of the old file or of the b
   "Show the directory to which file names in this buffer are relative."
   (interactive)
   (message "Directory %s" default-directory))
-
-(defun no-directory-editor ()
-  "Say how to work with directories, for which there is no mode."
-  (interactive)
-  (error "%s" (substitute-command-keys
-               "Directories cannot be edited; \\[find-file] with TAB lists what is in them")))
 
 (defun save-some-buffers (&optional no-question)
   "Offer to save each modified buffer that visits a file. With a prefix argument, save them without asking."

@@ -64,10 +64,8 @@ The editor calls this for the first frame without a minibuffer."
 
 ;; ---- The keyboard focus
 
-(defun forget-other-frame ()
-  "Deactivate the region of another frame, and don't let the next command continue the last one.
-The window manager can select another frame between two commands."
-  (setq last-command t)
+(defun leave-region-of-other-frame ()
+  "Deactivate the region if it is in the text of another frame than the selected one."
   (if (and zquill-region-active-p (not (eq (zquill-region-buffer) (window-buffer))))
       (zquill-deactivate-region)))
-(add-hook 'select-frame-hook 'forget-other-frame)
+(add-hook 'select-frame-hook 'leave-region-of-other-frame)

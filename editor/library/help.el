@@ -74,13 +74,6 @@ Join the rest of such a line to the next one, unless either is part of a list."
         (message "%s runs the command %s" (name-of-key key) (prin1-to-string command))
       (message "%s is undefined" (name-of-key key)))))
 
-(defun text-for-help (read &rest arguments)
-  "Return what READ, `documentation' or `documentation-property', returns for ARGUMENTS.
-If the documentation file can't be read, return the error message, so that the rest of the help is shown."
-  (condition-case problem
-      (apply read arguments)
-    (error (error-message-string problem))))
-
 (defun describe-key (key)
   "Show the documentation of the command that KEY runs."
   (interactive (list (read-key-to-describe "Describe key: ")))
@@ -89,7 +82,7 @@ If the documentation file can't be read, return the error message, so that the r
         (message "%s is undefined" (name-of-key key))
       (with-help
        (princ (format "%s runs the command %s\n\n" (name-of-key key) (prin1-to-string command)))
-       (princ (or (text-for-help 'documentation command) "not documented"))))))
+       (princ (or (documentation command) "not documented"))))))
 
 (defun describe-function (function)
   "Show the arguments and the documentation of FUNCTION."
@@ -99,7 +92,7 @@ If the documentation file can't be read, return the error message, so that the r
      (princ (format "%s is %s.\n\n" function (function-kind definition)))
      (unless (subrp (indirect-function function)) ; its documentation has the arguments
        (princ (format "%s\n\n" (function-call-form function))))
-     (princ (or (text-for-help 'documentation function) "not documented")))))
+     (princ (or (documentation function) "not documented")))))
 
 (defun function-kind (definition)
   "Return words for the kind of function that DEFINITION is."
@@ -132,14 +125,14 @@ If the documentation file can't be read, return the error message, so that the r
         (local (local-variable-p variable (current-buffer))))
     (with-help
      (princ (format "%s is %s%s\n\n" variable value (if local "\n(its value in this buffer)" "")))
-     (princ (or (text-for-help 'documentation-property variable 'variable-documentation) "not documented")))))
+     (princ (or (documentation-property variable 'variable-documentation) "not documented")))))
 
 (defun describe-mode ()
   "Show the documentation of the current buffer's major mode."
   (interactive)
   (let ((mode major-mode) (name mode-name))
     (with-help
-     (princ (format "%s Mode:\n%s" name (text-for-help 'documentation mode))))))
+     (princ (format "%s Mode:\n%s" name (documentation mode))))))
 
 (defun describe-bindings (&optional prefix)
   "Show all keys that run commands in the current buffer. With PREFIX, show only those that begin with it."
@@ -197,9 +190,9 @@ With PREDICATE, show only symbols for which this function returns non-nil."
      (dolist (symbol (sort symbols 'string<))
        (let ((keys (if (and (fboundp symbol) (commandp symbol)) (where-is-internal symbol nil t))))
          (princ (format "%s%s\n" symbol (if keys (concat "  " (key-description keys)) ""))))
-       (if (fboundp symbol) (apropos-line "Function: " (text-for-help 'documentation symbol)))
+       (if (fboundp symbol) (apropos-line "Function: " (documentation symbol)))
        (if (boundp symbol)
-           (apropos-line "Variable: " (text-for-help 'documentation-property symbol 'variable-documentation)))))))
+           (apropos-line "Variable: " (documentation-property symbol 'variable-documentation)))))))
 
 (defun apropos-line (label documentation)
   "Print LABEL and the first sentence of DOCUMENTATION, or its first line if that is shorter."

@@ -65,9 +65,8 @@ Menus and help texts show the keys of `global-map' itself, which work on all ter
     (shift delete) kill-region            (shift deletechar) kill-region
     (control delete) kill-word            (control deletechar) kill-word
     (control backspace) backward-kill-word (meta backspace) backward-kill-word
-    ;; C-c ends other programs. After a C-c typed by habit, the C-c of each C-x C-c would begin another
-    ;; key sequence, and the user could not leave. Some users type ESC before every command.
-    "\C-c\C-x\C-c" save-buffers-kill-quill  "\C-c\M-\C-x\C-c" save-buffers-kill-quill))
+    ;; After a C-c typed by habit, the C-c of each C-x C-c would begin another key sequence.
+    "\C-c\C-x\C-c" save-buffers-kill-quill))
 
 (let ((digit ?0))
   (while (<= digit ?9)
@@ -94,14 +93,9 @@ Menus and help texts show the keys of `global-map' itself, which work on all ter
     (if (integerp character) (put (car entry) 'ascii-character character))))
 
 (defun define-key-substitutes (keymap)
-  "Define substitutes for keys in KEYMAP, the `function-key-map' of a console. Keys with a command do not need them.
-Keys of the keypad become the character on them, and function keys with Control or Meta become the plain key."
+  "Define `key-substitutes' in KEYMAP, the `function-key-map' of a console."
   (dolist (entry key-substitutes)
-    (define-key keymap (vector (car entry)) (vector (cdr entry))))
-  (dolist (key '(left right up down home end prior next insert delete deletechar
-                 f1 f2 f3 f4 f5 f6 f7 f8 f9 f10 f11 f12))
-    (dolist (modifiers '((control) (meta) (control meta)))
-      (define-key keymap (vector (append modifiers (list key))) (vector key)))))
+    (define-key keymap (vector (car entry)) (vector (cdr entry)))))
 
 ;; ---- The keys after prefixes
 
@@ -118,7 +112,7 @@ Keys of the keypad become the character on them, and function keys with Control 
     "b" switch-to-buffer          "f" set-fill-column             "h" mark-whole-buffer
     "i" insert-file               "k" kill-buffer                 "o" other-window
     "nn" narrow-to-region         "nw" widen                      "$" set-selective-display
-    "\e\e" repeat-complex-command  "d" no-directory-editor
+    "\e\e" repeat-complex-command
     "s" save-some-buffers         "u" undo                        "<" scroll-left
     ">" scroll-right              "'" expand-abbrev))
 

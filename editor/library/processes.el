@@ -92,9 +92,9 @@ COMMAND ends in `&'."
   "Run COMMAND with the shell, with the text between START and END as its input. Return its exit status.
 OUTPUT is as in `shell-command'. With REPLACE, interactively with a prefix argument, the output replaces the
 text between START and END."
-  (interactive (let ((command (save-excursion ; the user may look something up in the text
-                                (read-string "Shell command on region: " nil 'shell-command-history))))
-                 (list (region-beginning) (region-end) command current-prefix-arg current-prefix-arg)))
+  (interactive (list (region-beginning) (region-end)
+                     (read-string "Shell command on region: " nil 'shell-command-history)
+                     current-prefix-arg current-prefix-arg))
   (check-shell-directory)
   (let ((input (and start (not replace) (buffer-substring start end)))
         (buffer (if (or replace (and output (not (stringp output)) (not (bufferp output))))

@@ -19,7 +19,7 @@ After any other command, this undoes the undoing. Text that programs have writte
         (setq undone t
               left (1- left))))
     (if undone
-        (message (if (eq buffer-undo-list pending-undo-list) "Undo!  (This cannot be undone: too little memory)" "Undo!"))
+        (message "Undo!")
       (ding)
       (message "No further undo information")))
   ;; Even if nothing was undone, the next undo command must not undo this one.

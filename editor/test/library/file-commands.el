@@ -207,20 +207,19 @@
                               (write-file "g")
                               (file-text (concat folder "g~")))))))
 
-(check "private files in directories for temporary files get no backup, unless others have changed them"
-       '(nil t t t t)
-       (mapcar (lambda (place)          ; the modes of the file and its directory, and who has written it
+(check "files in directories for temporary files get no backup, unless others have changed them"
+       '(nil t t t)
+       (mapcar (lambda (place)          ; the modes of the directory, and who has written the file
                  (in-visited-file "mine"
                    (put-file "g" "old")
-                   (set-file-modes "g" (car place))
-                   (set-file-modes folder (nth 1 place))
-                   (if (not (eq (nth 2 place) 'overwritten)) (set-buffer (find-file-noselect "g")))
+                   (set-file-modes folder (car place))
+                   (if (not (eq (nth 1 place) 'overwritten)) (set-buffer (find-file-noselect "g")))
                    (type "new")
-                   (if (eq (nth 2 place) 'changed) (put-file "g" "theirs"))
+                   (if (eq (nth 1 place) 'changed) (put-file "g" "theirs"))
                    (setq answers '(t))
-                   (if (eq (nth 2 place) 'overwritten) (write-file "g") (save-buffer))
+                   (if (eq (nth 1 place) 'overwritten) (write-file "g") (save-buffer))
                    (file-exists-p "g~")))
-               '((384 1023) (416 1023) (384 448) (384 1023 changed) (384 1023 overwritten))))
+               '((1023) (448) (1023 changed) (1023 overwritten))))
 
 (check "when changes by others are overwritten, the backup has them"
        '(("oldnewer" "their text") (quit "their text" "old") 1)

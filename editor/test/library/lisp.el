@@ -48,18 +48,6 @@
        (let ((command-line-args-left '("--" "-x")) command-line-files-only)
          (list (command-line-call "+2") command-line-args-left)))
 
-(check "help works without the documentation file" '(t t t)
-       (progn
-         (fset 'lost-text (make-byte-code '(argument) "\300\207" [1] 1 '("/gone" . 1)))
-         (mapcar '(lambda (row)
-                    (eval (car row))
-                    (save-excursion
-                      (set-buffer "*Help*")
-                      (and (string-match (car (cdr row)) (buffer-string)) t)))
-                 '(((describe-function 'lost-text) "(lost-text ARGUMENT)\n+Cannot open")
-                   ((apropos "^lost-text$") "Function: Cannot open")
-                   ((let ((major-mode 'lost-text)) (describe-mode)) "Mode:\nCannot open")))))
-
 (check "lines of help texts are broken between words, and their rest is joined to the next line"
        "one two three four five\nsix seven eight.\nC-a  one two three four\nfive six\nC-b  two"
        (in-text "one two three four five six\nseven eight.\nC-a  one two three four five six\nC-b  two"
