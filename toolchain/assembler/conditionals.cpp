@@ -52,7 +52,7 @@ static void open_frame(bool condition)
         listing_list(2);
 }
 
-// In skipped statements, opens a conditional only to match its .endif, and returns true.
+// Whether statements are skipped here. If so, opens a conditional anyway, to match its .endif.
 static bool skipped()
 {
     if (!is_ignoring())
@@ -198,14 +198,14 @@ void s_endif(int)
     end_statement();
 }
 
-// Compares only the beginnings of names, so that an unknown .ifx is reported. If it were skipped,
-// its .endif would close an outer conditional.
 bool ignore_input()
 {
     if (!is_ignoring())
         return false;
     if (*input_line_pointer != '.')
         return true;
+    // The beginning is enough, so that an unknown .ifx is reported and not skipped: its .endif will
+    // close an outer conditional.
     for (std::string_view name : {"if", "else", "endif", "endc"})
         if (strncasecmp(input_line_pointer + 1, name.data(), name.size()) == 0)
             return false;

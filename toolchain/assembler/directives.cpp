@@ -19,7 +19,7 @@
 #include <unistd.h>
 #include <vector>
 
-// Handles .xcom and, outside MRI mode, .common. ELF has its own .comm.
+// Handles .xcom and, outside MRI mode, .common. For .comm, see elf_directives.cpp.
 static void s_comm(int)
 {
     std::string name = read_name();
@@ -51,7 +51,7 @@ static void s_comm(int)
     demand_empty_rest_of_line();
 }
 
-// A label before an MRI common directive is an address in the common symbol.
+// Moves the label on this line to the present end of an MRI common symbol.
 static void put_label_into_common(symbolS* common)
 {
     line_label->sy_value = {};
@@ -91,7 +91,7 @@ static void s_mri_common(int small)
         elf_s_set_align(symbol, align);
     if (line_label)
         put_label_into_common(symbol);
-    // Skip two letters, the types of the section and of the hardware.
+    // Skip the types of the section and of the hardware, one letter each.
     for (int i = 0; i < 2 && *input_line_pointer == ','; ++i)
         input_line_pointer += 2;
     demand_empty_rest_of_line();

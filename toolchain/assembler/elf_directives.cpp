@@ -583,7 +583,7 @@ static void finish_version(symbolS* symbol, bool* punt)
     }
     symbolS* second = symbol_find_or_make(versioned);
     S_SET_SEGMENT(second, S_GET_SEGMENT(symbol));
-    // The value of SYMBOL already includes the fragment's address.
+    // Resolving `second' will add the fragment's address again.
     S_SET_VALUE(second,
                 wrapping_subtract(S_GET_VALUE(symbol), offsetT(symbol->sy_frag->fr_address)));
     second->sy_frag = symbol->sy_frag;

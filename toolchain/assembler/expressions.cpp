@@ -336,7 +336,7 @@ static void clean_up_expression(expressionS* e)
 
 static segT plain_operand(expressionS* result);
 
-// Limits the depth, since operands can contain operands.
+// Reads one operand. Operands can contain others, so the depth is limited.
 static segT operand(expressionS* result)
 {
     constexpr int deepest = 1000;

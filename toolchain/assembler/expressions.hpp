@@ -72,7 +72,7 @@ inline segT expression(expressionS* result)
 // Like expression(), but does not fold a difference of two labels into a number.
 void expression_of_distances(expressionS* result);
 
-// Keeps the sign of VALUE, for constants stored in more than 32 bits.
+// Makes *RESULT a constant. Its sign is kept for fields of more than 32 bits.
 void set_constant(expressionS* result, int64_t value);
 
 // Returns a symbol whose value is EXPRESSION. expr_symbol_where() finds the source line of that

@@ -121,8 +121,8 @@ void adjust_reloc_syms(segT segment)
         if (symbol->sy_mri_common)
             continue;
         if (S_GET_SEGMENT(symbol) == absolute_section) {
-            // An absolute value needs a relocation only if the fixup is pc-relative. A symbol for
-            // an expression has no name, so this relocation refers to the absolute section instead.
+            // The distance to an absolute address needs a relocation. If the address is an unnamed
+            // expression, the relocation refers to the absolute section.
             const char* file;
             unsigned line;
             if (fixup->fx_pcrel && expr_symbol_where(symbol, &file, &line)) {
@@ -222,7 +222,7 @@ static void fixup_segment(segT segment)
         }
         offsetT in_field = number;
         if (fixup->fx_pcrel) {
-            // The linker will add the distance to the symbol.
+            // The linker counts distances from the start of the field, the processor from its end.
             in_field = wrapping_subtract(number, fixup->fx_size);
             number = wrapping_subtract(number, offsetT(md_pcrel_from(fixup)));
             if (!fixup->fx_addsy)

@@ -24,8 +24,8 @@ struct fixS {
 constexpr char target_is_distance[] = "target is used as a distance, not as an address";
 
 extern int n_fixups;
-// Whether the fragments of each section have been joined into one list. New fixups then belong to
-// the section.
+// True once the fragments of each section are joined into one list. Later fixups are added to the
+// section, not to a subsegment.
 extern bool frags_chained;
 
 fixS* fix_new(fragS* fragment, int where, int size, symbolS* add_symbol, offsetT offset, bool pcrel,

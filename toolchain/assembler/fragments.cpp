@@ -29,7 +29,8 @@ static char* header_place(char* position)
     return position + (-address & (alignof(fragS) - 1));
 }
 
-// Finds the run and offset of the fragment after LAST. A variable part of unknown size ends a run.
+// Sets fr_run and fr_run_offset of the fragment after LAST. A variable part of unknown size ends a
+// run.
 static void continue_run(fragS* fragment, const fragS* last)
 {
     static unsigned runs;

@@ -34,7 +34,7 @@ struct fragS {
     };
     int fr_var; // size of one unit of the variable part
     offsetT fr_offset;
-    char* fr_opcode; // first byte of a jump, or where a .word jump table is written
+    char* fr_opcode; // first byte of a jump, or of a table of jumps
     list_info_struct* line;
     relax_stateT fr_type;
     bool fr_targ;      // the padding is for 16-bit code
@@ -45,7 +45,7 @@ struct fragS {
     unsigned fr_run;
     addressT fr_run_offset;
     unsigned fr_line;
-    const char* fr_file; // with fr_line: where the variable part was requested
+    const char* fr_file; // with fr_line: the source line of the variable part
     char fr_literal[];
 };
 
@@ -60,7 +60,7 @@ struct frchainS {
     fixS* fix_root; // its fixups; when a section's chains are joined, they move to the section
     fixS* fix_tail;
     char* next_free; // end of the open fragment's bytes
-    char* limit;     // end of the block that holds them
+    char* limit;     // end of the open fragment's block
 };
 
 extern frchainS* frchain_root;

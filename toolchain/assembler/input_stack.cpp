@@ -1,5 +1,5 @@
-// Splits blocks into whole lines: the text after the last newline waits for the next block. A
-// suspended input keeps its buffer, since the reader will continue in the middle of it.
+// Files are read in blocks, but their text is supplied in whole lines: what follows the last newline
+// waits for the next block. A suspended input keeps its buffer, since reading will continue there.
 #include "input_stack.hpp"
 
 #include "arena.hpp"
@@ -21,9 +21,9 @@ struct input_save {
     // A newline (so that every line follows one), the lines, and a NUL.
     std::unique_ptr<char[]> buffer_start;
     size_t buffer_length = 0;
-    char* partial_where = nullptr; // end of the whole lines; the start of the next one follows
+    char* partial_where = nullptr; // end of the whole lines, where a partial line can begin
     size_t partial_size = 0;
-    char save_source = 0; // the byte that the NUL after the whole lines replaced
+    char save_source = 0; // first byte of the partial line, where the NUL is now
 
     const char* physical_input_file = nullptr;
     const char* logical_input_file = nullptr;
@@ -116,7 +116,7 @@ void input_scrub_include_sb(const sb& text, char* position)
     if (macro_nest > max_macro_nest)
         koda_fatal("macros nested too deeply");
     ++macro_nest;
-    // Messages show the line of the macro call.
+    // Messages about the expansion show the line of the macro call.
     const char* logical_file = now.logical_input_file;
     int logical_line = now.logical_input_line;
     push(position);

@@ -11,8 +11,8 @@ extern int macro_nest; // depth of the expansions being read
 void input_scrub_begin();
 void input_scrub_end();
 
-// Returns the end of the next whole lines, and stores their start in *START. Returns nullptr at the
-// end of the source file. The byte before *START is readable.
+// Supplies the next whole lines: stores their start in *START and returns their end, or nullptr at
+// the end of the source file. The byte before *START is readable.
 char* input_scrub_next_buffer(char** start);
 
 char* input_scrub_new_file(const char* name); // "" is the standard input
@@ -27,5 +27,5 @@ void bump_line_counters(); // call this at the end of each line
 // Sets the file and line that messages show instead of the real ones. Without NAME, the file stays.
 // LINE -1 keeps the line, -2 decrements it.
 void new_logical_line(const char* name, int line);
-void koda_where(const char** name, unsigned* line); // no name before the first file
+void koda_where(const char** name, unsigned* line); // *NAME is null before the first file
 unsigned present_reading();                         // a different number each time a file is opened

@@ -18,7 +18,7 @@ struct file_info_struct;
 
 struct open_source {
     FILE* file;
-    const file_info_struct* reader = nullptr; // the reading that used `file` last
+    const file_info_struct* reader = nullptr; // the last one that read from `file`
 };
 
 // One reading of a source file. A file that is included twice is also listed twice.
@@ -238,7 +238,7 @@ void listing_title(int is_subtitle)
 
 // ---- Printing
 
-// Starts a new page if one is due, with the titles that its first ten entries set.
+// Starts a new page if necessary. Titles that its first ten entries set are already on top of it.
 static void listing_page(const list_info_struct* entry)
 {
     if ((!eject && on_page < paper_height) || paper_height == 0)
@@ -260,7 +260,7 @@ static void listing_page(const list_info_struct* entry)
     eject = false;
 }
 
-// Call this before printing a line: it starts a new page if necessary.
+// Call this before printing a line.
 static void count_line(const list_info_struct* entry)
 {
     listing_page(entry);

@@ -1,4 +1,4 @@
-// The assembly listing: recorded line by line during the pass, printed at the end.
+// The assembly listing: recorded while the source is read, printed at the end.
 #pragma once
 
 #include <string>
@@ -11,7 +11,7 @@ extern list_info_struct* listing_tail; // the line being read
 void listing_file(const char* name);
 void listing_newline(const char* position); // call this at each statement
 void listing_message(const char* file, unsigned line, const std::string& text);
-void listing_source_line(unsigned line); // LINE of the high-level source comes next
+void listing_source_line(unsigned line); // the next code is from LINE of the high-level source
 void listing_source_file(const char* name);
 bool listing_print(const char* name); // nullptr: standard output; returns false after an error
 

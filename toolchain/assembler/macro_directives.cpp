@@ -28,8 +28,8 @@ static void read_expansion(const sb& text)
     read_next_buffer();
 }
 
-// Lines of a collected body have no listing entries, and the listing ends at the last entry. So
-// this adds one after the body.
+// Adds a listing entry after a collected body. The lines of the body have none, but the listing
+// shows all lines up to the last entry.
 static void list_body()
 {
     listing_newline("");
@@ -60,7 +60,7 @@ void s_macro(int)
     }
     list_body();
     if (line_label) {
-        // The label was the macro's name, not an address.
+        // The label names the macro, not an address.
         S_SET_SEGMENT(line_label, undefined_section);
         S_SET_VALUE(line_label, 0);
         line_label->sy_frag = &zero_address_frag;

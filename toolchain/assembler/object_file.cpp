@@ -16,7 +16,7 @@
 #include <vector>
 
 static broken_word* broken_words; // the last one first
-static int new_broken_words;      // since the last label
+static int new_broken_words;      // number of words since the last label
 
 void write_print_statistics()
 {
@@ -330,7 +330,7 @@ static void write_contents(segT segment)
 
 // ---- Writing the object
 
-// An object with errors is written only with -Z.
+// -Z writes an object in spite of errors.
 static void warn_of_errors()
 {
     int errors = had_errors();

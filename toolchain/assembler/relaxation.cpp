@@ -53,7 +53,7 @@ static bool is_too_far(const broken_word* word, segT segment)
     return offset < -32767 || offset > 32766;
 }
 
-// Words with the same target share a jump.
+// Adds a jump to TABLE for each of WORDS. Words with the same target share one.
 static void assign_jumps(fragS* table, const std::vector<broken_word*>& words)
 {
     std::map<addressT, broken_word*> jumps;
@@ -187,6 +187,7 @@ public:
     }
 
 private:
+    // Numbers of jumps and of other variable parts.
     struct count {
         unsigned jumps, flexible;
     };
@@ -250,7 +251,7 @@ private:
     }
 
     std::vector<fragS*> jumps;
-    std::vector<count> before; // what is before each fragment
+    std::vector<count> before; // those before each fragment
     std::vector<int> growth;
 };
 

@@ -222,8 +222,8 @@ static char* scrub_string(raw_input& input, char* to, char* to_end)
     while (to < to_end) {
         int byte = input.peek();
         if (byte == raw_input::at_end) {
-            fail_at_end_of_file(
-                "in string: inserted '\"'"); // the string contains the rest of the program
+            // This is no mere warning, since the string contains the rest of the program.
+            fail_at_end_of_file("in string: inserted '\"'");
             now.state = now.old_state;
             *to++ = '"';
             return to;

@@ -22,7 +22,7 @@ void input_file_close();
 // Reads at most a block to WHERE. Returns its end, nullptr at the end of the file.
 char* input_file_give_next_buffer(char* where);
 
-// Messages of the scrubber, which has its own line numbers, since it is ahead of the reader.
+// Messages of the scrubber. It has its own line numbers, since it reads ahead.
 void warn_in_source(long lines_left, const char* what); // LINES_LEFT: newlines left in the block
 void warn_at_end_of_file(const char* what);
 void fail_at_end_of_file(const char* what);

@@ -116,7 +116,7 @@ void symbol_insert(symbolS* addme, symbolS* target, symbolS** rootP)
 
 void symbol_remove(symbolS* symbol, symbolS** rootP, symbolS** lastP)
 {
-    // The symbol keeps its own links, so that a loop can continue from it.
+    // SYMBOL keeps its links, so that a loop over the list can continue.
     (symbol->sy_previous ? symbol->sy_previous->sy_next : *rootP) = symbol->sy_next;
     (symbol->sy_next ? symbol->sy_next->sy_previous : *lastP) = symbol->sy_previous;
 }
@@ -427,8 +427,8 @@ static bool resolve_binary(symbolS* symbol, const expressionS& value, offsetT* r
     return left->sy_resolved && right->sy_resolved;
 }
 
-// Computes the value of SYMBOL. It has no meaning if SYMBOL is equated to an undefined or common
-// symbol. Returns whether the value is final.
+// Computes the value of SYMBOL, and returns whether it is final. The value of a symbol that is
+// equated to an undefined or common one is not used.
 static bool resolve_expression(symbolS* symbol, offsetT* result)
 {
     expressionS value = symbol->sy_value;
@@ -495,9 +495,9 @@ static void resolve_one(symbolS* symbol)
     }
 }
 
-// Calls USE for SYMBOL and for everything that its value depends on, operands first, but not for
-// what is DONE. There is no recursion, since chains of symbols can be long. sy_resolving stays set
-// until a symbol's operands are finished, which reveals loops.
+// Calls USE for all symbols that the value of SYMBOL depends on, operands first, and then for SYMBOL.
+// Leaves out those that are DONE. It is not recursive, since chains of symbols can be long.
+// sy_resolving is set while a symbol waits for its operands, which reveals loops.
 template <class D, class U> static void parts_first(symbolS* symbol, D done, U use)
 {
     std::vector<symbolS*> open = {symbol};
@@ -543,7 +543,7 @@ addressT present_address(symbolS* symbol)
 
     static unsigned calls;
     unsigned call = ++calls;
-    // Loops are reported later; here they use an incomplete value.
+    // The value of a symbol in a loop is incomplete here. The loop is reported later.
     auto address = [&](const symbolS* s) {
         return offsetT(s->sy_visit == call ? s->sy_present_address : own(s));
     };
@@ -567,15 +567,11 @@ addressT present_address(symbolS* symbol)
 
 offsetT S_GET_VALUE(symbolS* symbol)
 {
-    static symbolS* reported; // prevents recursion
     if (!symbol->sy_resolved && !symbol->sy_resolving && symbol->sy_value.X_op != O_constant)
         resolve_symbol_value(symbol);
-    if (symbol->sy_value.X_op != O_constant && symbol != reported &&
-        !(symbol->sy_resolved && is_equated_to_undefined(symbol))) {
-        reported = symbol;
+    if (symbol->sy_value.X_op != O_constant &&
+        !(symbol->sy_resolved && is_equated_to_undefined(symbol)))
         koda_bad("Attempt to get value of unresolved symbol %s", S_GET_NAME(symbol));
-        reported = nullptr;
-    }
     return symbol->sy_value.X_add_number;
 }
 

@@ -23,8 +23,8 @@ struct symbolS {
     symbolS* sy_previous;
     fragS* sy_frag; // an O_constant value counts from the start of this fragment
     elf_obj_sy sy_obj;
-    symbolS* sy_twin;  // links an awaited symbol and the copy that holds its present value
-    unsigned sy_visit; // the present_address() call that computed the next field
+    symbolS* sy_twin;  // an awaited symbol and the copy of its present value point to each other
+    unsigned sy_visit; // number of the present_address() call that set sy_present_address
     addressT sy_present_address;
     bool written;          // handed to the library for output
     bool sy_resolved;      // the value is final
@@ -69,8 +69,8 @@ inline symbolS* symbol_for_output(symbolS* symbol)
 }
 
 // Numbered labels: 1: can be defined repeatedly, and is used as 1b and 1f; 1$: is valid until the
-// next ordinary label. Their generated names cannot occur in a source. Each call of a naming
-// function overwrites the previous name.
+// next ordinary label. Their generated names cannot occur in a source. Each call of a function that
+// returns such a name overwrites the previous one.
 void fb_label_instance_inc(int label);
 const char* fb_label_name(int label, int augend); // augend 0: the last one defined, 1: the next
 void define_dollar_label(int label);

@@ -19,7 +19,7 @@ static bool may_need_size_prefix()
 {
     uint32_t modifier = insn.tm->opcode_modifier;
     if (modifier & (om_jump | om_jump_byte | om_jump_dword | om_jump_intersegment))
-        return false; // the functions that write jumps add the prefix
+        return false; // output_jump() and similar functions add the prefix
     constexpr uint32_t x87 = 0xd8;
     constexpr uint32_t x87_mask = 0xf8;
     if (((insn.types[0] | insn.types[1]) & ot_mmx) || (insn.base_opcode & x87_mask) == x87 ||
@@ -42,7 +42,7 @@ static bool add_size_prefix()
             koda_bad("no opcode suffix given and no register operands; can't size instruction");
             return false;
         }
-        // Warn, because `cmp $'#,(%eax)' looks like a comparison of bytes.
+        // `cmp $'#,(%eax)' looks like a comparison of bytes, but is none.
         if (insn.operands == 2 && insn.tm->operand_types[0] == ot_imm8s)
             koda_warn("no opcode suffix given; `%c' assumed", flag_16bit_code ? 'w' : 'l');
         return true;
@@ -84,7 +84,7 @@ bool add_segment_prefix(int usual)
     return false;
 }
 
-// Gives the operand a displacement of this size. Its value is 0 if none was written.
+// Sets the size of the operand's displacement to TYPE. Adds a displacement of 0 if it has none.
 static void need_displacement(int operand, uint32_t type)
 {
     if (!insn.disps[operand]) {
@@ -297,8 +297,8 @@ private:
     int opens = 0;
 };
 
-// A number after a jump is its distance. Warns if it was written as a symbol, which suggests an
-// address.
+// The number after a jump, which is its distance. Warns if it was written as a symbol, since this
+// suggests an address.
 static offsetT distance_of(const expressionS* target)
 {
     if (insn.named_number)
@@ -372,7 +372,7 @@ static void output_call()
         out.byte(DATA_PREFIX);
     out.opcode(insn.base_opcode);
     const expressionS* target = insn.disps[0];
-    // calll, which compilers write, takes a number as an address.
+    // A number after calll is an address, as in the output of compilers.
     if (target->X_op == O_constant && insn.suffix != 'l')
         out.number(distance_of(target), 4);
     else

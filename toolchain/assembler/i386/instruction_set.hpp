@@ -32,7 +32,7 @@ enum operand_type : uint32_t {
     ot_sreg3 = 0x1000000,    // fs, gs
     ot_acc = 0x2000000,
     ot_jump_absolute = 0x4000000, // written with a *
-    ot_abs8 = 0x8000000,          // constant displacements; no template asks for these
+    ot_abs8 = 0x8000000,          // constant displacements, which no template requires
     ot_abs16 = 0x10000000,
     ot_abs32 = 0x20000000,
     ot_mmx = 0x40000000,
@@ -50,7 +50,7 @@ enum opcode_modifier : uint32_t {
     om_w = 0x1,                   // bit 0 of the opcode is 0 for bytes, 1 for larger operands
     om_d = 0x2,                   // bit 1 of the opcode reverses the operands
     om_short_form = 0x10,         // the opcode contains the number of a register
-    om_short_form_w = 0x20,       // the opcode contains register operand 1; bit 3 is 0 for bytes
+    om_short_form_w = 0x20,       // the opcode contains the second operand; bit 3 is 0 for bytes
     om_seg2_short_form = 0x40,    // the opcode contains the number of a segment register, times 8
     om_seg3_short_form = 0x80,    // bit 3 of the opcode selects gs instead of fs
     om_jump = 0x100,              // a jump whose distance may need more than a byte

@@ -102,7 +102,7 @@ const relax_type md_relax_table[] = {
     {1, 1, 0, 0},
     {1, 1, 0, 0},
     {1, 1, 0, 0},
-    // Conditional jumps have a second opcode byte in their longer forms. The word forms are never
+    // Conditional jumps, whose longer forms have a second opcode byte. Word distances are never
     // used.
     {127 + 1, -128 + 1, 0, 6},
     {32767 + 2, -32768 + 2, 3, 6},

@@ -18,8 +18,9 @@ void i386_print_statistics(FILE* stream);
 extern bool flag_16bit_code;                    // .code16
 extern symbolS* GOT_symbol;                     // _GLOBAL_OFFSET_TABLE_; null: not used yet
 symbolS* md_undefined_symbol(const char* name); // nullptr if NAME is not special
-void make_got_relative(expressionS* symbol); // makes it the distance from the global offset table
-// Handles @GOTOFF after a symbol in data, as in jump tables of position-independent code.
+// Replaces a symbol by its distance from the global offset table.
+void make_got_relative(expressionS* symbol);
+// Does this if @GOTOFF follows a symbol in data, as in jump tables of position-independent code.
 void md_data_specifier(expressionS* value);
 
 // Jumps. A jump to a symbol starts with a distance of one byte and may grow. Its fragment's
@@ -53,7 +54,8 @@ const char* md_atof(int type, char* bytes, int* size);
 void md_apply_fix3(fixS* fixup, offsetT value);
 addressT md_pcrel_from(const fixS* fixup);
 void i386_validate_fix(fixS* fixup);
-bool tc_i386_fix_adjustable(const fixS* fixup); // may refer to the section instead of the symbol
-bool names_linker_table(int r_type);            // whether it refers to a table made by the linker
+// Whether the relocation can refer to the symbol's section instead of the symbol.
+bool tc_i386_fix_adjustable(const fixS* fixup);
+bool names_linker_table(int r_type); // whether the relocation refers to a table made by the linker
 int reloc(int size, bool pcrel, int other);
 arelent* tc_gen_reloc(fixS* fixup);
