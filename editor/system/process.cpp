@@ -351,7 +351,6 @@ Lisp_Object set_process_filter(Lisp_Object x, Lisp_Object filter)
         unwatch_process_output(p);
     else if (p->infd >= 0)
         watch_process_output(p);
-    p->lacks_room = false;
     return p->filter = filter;
 }
 

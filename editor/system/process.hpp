@@ -22,7 +22,6 @@ struct process : lcrecord_head {
     bool core_dumped, kill_without_query;
     bool from_descriptors; // made from open descriptors; the end of its output does not end it
     bool output_watched;   // maintained by the event source
-    bool lacks_room;       // output could not be inserted, and is not read until there is input
     bool input_ends;       // as soon as UNSENT is written
     std::string* unsent;   // null unless text is being written; more may be added
     static record_type_pair type;

@@ -145,10 +145,8 @@ int process_read_output(process* p)
     if (p->filter != nil)
         call_filter(p, string_from_bytes(bytes, count));
     else if (is<buffer>(p->buffer) && as<buffer>(p->buffer)->live() &&
-             !insert_at_process_mark(p, bytes, count)) {
-        set_process_filter(to_lisp(p), t);
-        p->lacks_room = true; // the rest waits until there is input for the process
-    }
+             !insert_at_process_mark(p, bytes, count))
+        set_process_filter(to_lisp(p), t); // the rest waits
     return count;
 }
 
@@ -206,8 +204,6 @@ static void write_to_process(process* p, std::string text)
 {
     Lisp_Object held = to_lisp(p);
     gc_protect guard(held);
-    if (p->lacks_room)
-        set_process_filter(held, nil); // tries to insert the output again
     if (p->unsent && p->outfd >= 0) {
         if (p->unsent->size() + text.size() > most_positive_integer)
             signal_error_formatted("Process %s does not read its input", name_text(p->name));

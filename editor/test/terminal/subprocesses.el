@@ -69,22 +69,6 @@
            (delete-process p)
            (list (process-filter p) (buffer-substring) (process-list)))))
 
-(check "a process whose output found no room is heard again when somebody talks to it" "answer\n"
-       (in-text "abc"
-         (let ((p (start "p" (current-buffer) "exec cat"))
-               (extent (make-extent 1 4)))
-           (set-extent-property extent 'read-only t)
-           (set-marker (process-mark p) 2)
-           (process-send-string p "no room\n")
-           (wait-while (null (process-filter p)))
-           (delete-extent extent)
-           (erase-buffer)
-           (process-send-string p "answer\n")
-           (wait-while (= (buffer-size) 0))
-           (set-process-buffer p nil)
-           (delete-process p)
-           (buffer-substring))))
-
 (check "all output comes, in its order, although a function for changes fails; it is removed with a warning"
        '(("1\n2\n3\n\nProcess" t t) ("1\n2\n3\n\nProcess" t t))
        (mapcar '(lambda (hook)
