@@ -75,17 +75,15 @@ static void show_question(Lisp_Object window)
         set_frame_selected_window_raw(f, f->last_nonmini_win);
 }
 
-void move_questions(Lisp_Object from, Lisp_Object frame, bool from_lost_console)
+void move_questions(Lisp_Object from, Lisp_Object frame)
 {
     Lisp_Object to = frame == nil ? nil : as<::frame>(frame)->minibuf_win;
     if (from == to || !question_in(from))
         return;
-    bool shown = !from_lost_console || !question_in(to);
     while (question* q = question_in(from))
         q->window = to;
     show_question(from);
-    if (shown)
-        show_question(to);
+    show_question(to);
 }
 
 // An unwind handler for the last question.

@@ -68,9 +68,8 @@ struct question {
     question* outer;   // the question asked before this one, or null
 };
 question* question_in(Lisp_Object place); // the innermost one in a window or buffer, or null
-// Moves the questions from the minibuffer window FROM to the one of FRAME, or to none if FRAME is nil. That
-// window then shows the moved questions, unless it has its own and FROM was on a lost console.
-void move_questions(Lisp_Object from, Lisp_Object frame, bool from_lost_console = false);
+// Moves the questions from the minibuffer window FROM to the one of FRAME, or to none if FRAME is nil.
+void move_questions(Lisp_Object from, Lisp_Object frame);
 bool selected_frame_asks(); // whether a message would hide a question in the selected frame
 
 // For signal handlers, and for the code that later handles the signals.

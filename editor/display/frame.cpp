@@ -561,7 +561,7 @@ void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool fro
     if (d->selected_frame == frame)
         select_another_frame(f);
     end_frame(f);
-    move_questions(minibuffer, selected_frame(), from_device_deletion);
+    move_questions(minibuffer, selected_frame());
     if (user_was_answering && active_minibuffer_window() != nil)
         select_window(active_minibuffer_window());
     unwind_to_depth(depth);

@@ -313,10 +313,9 @@ class Session(SessionTest):
         self.type("text RET", "text\n")
         self.type("C-x o RET", "text\n1\n")
 
-    def test_the_question_of_a_lost_terminal_covers_no_other(self):
+    def test_the_question_of_a_lost_terminal_comes_before_others(self):
         self.start()
         other = self.open_terminal()
-        self.type(NOTE_LOST_FRAMES)
         self.type("M-: (list 1", "\nEval: (list 1")
         other.type(keys("M-: (insert ?1)"))
         other.expect("\nEval: (insert ?1)")
