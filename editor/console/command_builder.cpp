@@ -396,7 +396,8 @@ Lisp_Object command_builder_add_event(command_builder* builder, Lisp_Object even
 
 // ---- Undo
 
-bool key_continues_letter(Lisp_Object event)
+// Each byte of a letter is an event. Whether EVENT is one for the second or a later byte.
+static bool key_continues_letter(Lisp_Object event)
 {
     if (event == nil || as_event(event)->type_code != key_press)
         return false;

@@ -38,7 +38,5 @@ void show_echo_text(command_builder* builder);
 bool keys_may_be_echoed(); // nothing else is in the echo area
 void echo_keys_after_pause(command_builder* builder);
 
-// Each byte of a letter is an event. Whether EVENT is one for the second or a later byte.
-bool key_continues_letter(Lisp_Object event);
 // Adds an undo boundary before COMMAND, but not within a run of typed characters.
 void undo_boundary_before_command(command_builder* builder, Lisp_Object command);

@@ -117,14 +117,12 @@ static void delete_console_without_input(Lisp_Object console)
     console_io_error_delete(console);
 }
 
-// Reads the first byte of a key, or the next byte of its letter. Returns false if there is none. If the terminal is
-// gone, half of its last letter is dropped.
+// Reads the first byte of a key, or the next byte of its letter. Returns false if there is none.
 static bool read_byte(console* c)
 {
     ptrdiff_t count = read_bytes(tty_data(c), 1, tty_data(c)->input.cur > 0 ? short_pause : 0);
     // EAGAIN: another program has read the input. EINTR: the editor was stopped here.
     if (count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR)) {
-        tty_data(c)->input.cur -= size_of_begun_letter(bytes_read(tty_data(c)));
         // Delete the console later: the event source is still using it.
         queue_magic_eval_event(delete_console_without_input, to_lisp(c));
         unwatch_console_input(c);

@@ -208,8 +208,7 @@ void note_user_event(Lisp_Object event, bool is_fresh)
     auto* builder = as<command_builder>(c->command_builder);
     if (e->type_code == key_press) {
         ++keys_since_auto_save;
-        if (!key_continues_letter(event)) // otherwise half of a letter would be saved
-            auto_save_when_due();
+        auto_save_when_due();
         ++next_event_count;
     }
     typed_meanwhile = true;

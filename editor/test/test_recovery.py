@@ -112,12 +112,6 @@ class Recovery(SessionTest):
         self.type("M-x recover-session RET", "/text?")
         self.type("yes RET", "newer old")
 
-    def test_auto_saving_waits_for_the_rest_of_a_letter(self):
-        self.start(self.text)
-        self.type("x" * 300, "--C301")
-        self.type("λ!", "λ!old")  # the auto-save after 300 keys must not split the bytes of λ
-        self.assertEqual(self.content(self.path("work/#text#")), "x" * 300 + "λold\n")
-
     def test_a_changed_text_is_auto_saved_when_the_user_pauses(self):
         self.start(self.text)
         self.type("new SPC", "Auto-saving...done")

@@ -239,15 +239,6 @@ class Session(SessionTest):
         other.expect("one", "(Fundamental)")
         other.close()
 
-    def test_a_lost_terminal_leaves_no_half_letter(self):
-        self.environment["LC_ALL"] = "C.UTF-8"
-        self.start()
-        for _ in range(40):  # sometimes the editor has read only the first byte by then
-            other = self.open_terminal()
-            other.type("é".encode())
-            other.close()
-        self.type(r"""M-: (progn (goto-char 1) (replace-regexp "\303\251" "") (buffer-string)) RET""", '\n""')
-
     def test_each_terminal_has_its_own_place_in_a_text(self):
         self.start(self.write("text", "one\ntwo\n"))
         other = self.open_terminal()
@@ -320,10 +311,9 @@ class Session(SessionTest):
         other.type(keys("M-: (insert ?1)"))
         other.expect("\nEval: (insert ?1)")
         other.close()
-        self.expect("lost")
-        self.type(") RET", "answer that first")
-        self.type("C-g", "\nEval: (list 1)")
-        self.type("RET", "\n(1)")
+        self.expect("\nEval: (insert ?1)")
+        self.type("C-g", "\nEval: (list 1")
+        self.type(") RET", "\n(1)")
 
     def test_a_y_or_n_question_ends_with_its_terminal(self):
         self.start()
