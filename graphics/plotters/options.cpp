@@ -33,7 +33,7 @@ double real_number(const char* text)
     char* end;
     const double number = std::strtod(text, &end);
     if (end != text && *end) {
-        std::fprintf(stderr, "%s: `%s' is no number\n", arguments[0], text);
+        std::fprintf(stderr, "%s: `%s' is not a number\n", arguments[0], text);
         std::exit(1);
     }
     return number;

@@ -21,7 +21,7 @@ class Options(unittest.TestCase):
             for arguments, status, beginning in (
                     (["-u"], 1, USAGE),
                     (["-m", "5"], 1, USAGE),
-                    (["-a", "2,5"], 1, program("vexel").encode() + b": `2,5' is no number\n"),
+                    (["-a", "2,5"], 1, program("vexel").encode() + b": `2,5' is not a number\n"),
                     (["-W", "9", "aab"], 1, program("vexel").encode() + b": unexpected argument `aab'\n"),
                     (["-F", "015"], 1, USAGE),
                     (["-F", "01234012340123401"], 1, USAGE),
