@@ -299,7 +299,7 @@ Lisp_Object lookup_builder_sequence(command_builder* builder, bool allow_misc_us
     Lisp_Object found = lookup_key_events(builder->key_events, true);
     gc_protect guard(found);
     if (found == nil) {
-        // The characters of a terminal become a function key, which may be translated in turn.
+        // The first step turns the characters of a terminal into a function key, which the second may translate.
         for (int step = 0; found == nil && step < 2; ++step)
             found = translate_key_suffix(builder, translation::function_key_map, false);
         echo_current_keys_again(builder);
@@ -396,7 +396,7 @@ Lisp_Object command_builder_add_event(command_builder* builder, Lisp_Object even
 
 // ---- Undo
 
-// Each byte of a letter is an event. Whether EVENT is one for the second or a later byte.
+// Whether EVENT is the second or a later byte of a letter. Terminals send an event for each byte.
 static bool key_continues_letter(Lisp_Object event)
 {
     if (event == nil || as_event(event)->type_code != key_press)

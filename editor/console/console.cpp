@@ -293,8 +293,8 @@ Lisp_Object find_or_make_console(Lisp_Object name, Lisp_Object type, Lisp_Object
 
 // ---- Deleting them
 
-// Whether frames for editing are left without C. Frames of stream consoles cannot be seen: they count only if C is a
-// stream console, too.
+// Whether other consoles than C have frames for editing. Frames of stream consoles cannot be seen: they count only if C
+// is a stream console, too.
 static bool frames_remain_without(const console* c)
 {
     bool found = false;

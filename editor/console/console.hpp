@@ -48,4 +48,4 @@ void set_selected_console_raw(Lisp_Object console); // CONSOLE may be nil
 void set_console_last_nonminibuf_frame(console* c, Lisp_Object frame);
 Lisp_Object cdfw_console(Lisp_Object object); // of a console, device, frame or window; else nil
 Lisp_Object select_console(Lisp_Object console);
-int console_input_descriptor(const console* c); // -1: the kind has none
+int console_input_descriptor(const console* c); // -1: this kind of console has none

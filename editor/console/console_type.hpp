@@ -71,7 +71,7 @@ struct console_type_ops {
     void (*frame_focus_op)(frame* f) = nullptr;
     void (*frame_raise_op)(frame* f) = nullptr;
     void (*frame_lower_op)(frame* f) = nullptr;
-    // 1: it is there; 0: on no frame; -1: not known.
+    // Finds the mouse pointer. 1: it is on a frame; 0: it is on none; -1: not known.
     int (*frame_get_pointer_pos_op)(device* d, Lisp_Object* frame, int* x, int* y) = nullptr;
     void (*frame_set_pointer_pos_op)(window* w, int x, int y) = nullptr;
     void (*frame_show_op)(frame* f) = nullptr;

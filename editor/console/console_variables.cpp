@@ -12,7 +12,7 @@
 
 console* console_defaults;
 slot_family console_slot_family;
-static Lisp_Object defaults_root; // keeps them alive
+static Lisp_Object defaults_root; // protects console_defaults from the collector
 
 // With `always_local', each console has its own value. With `follows_default', it has the default until the variable is
 // set there, which sets the slot's bit in console.local_flags.

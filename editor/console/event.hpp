@@ -43,7 +43,7 @@ struct event {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
             // For letters of other scripts: the Latin key at the same place of the keyboard, which is used after a
-            // prefix key; 0 if there is none. The events for all bytes of a letter but the last have a list with it.
+            // prefix key; 0 if there is none. It is in a list in the events for all bytes of a letter but the last.
             Lisp_Object in_sequence;
         } key;
         struct {
@@ -119,7 +119,7 @@ void format_event_description(char* buffer, const event* e, bool brief); // 256 
 
 // ---- Mouse events
 
-// The Lisp functions of these names: what a mouse event is over.
+// These are also Lisp functions. They return what a mouse event is over.
 Lisp_Object event_window(Lisp_Object event);
 Lisp_Object event_point(Lisp_Object event);
 Lisp_Object event_glyph_extent(Lisp_Object event);

@@ -322,7 +322,7 @@ struct where_is_search {
     std::vector<Lisp_Object> path{}; // keymaps being searched; none is entered twice
     Lisp_Object found = nil;         // newest first
 
-    // Whether an earlier map binds the keys to something else. For a parent, that may be the map itself.
+    // Whether an earlier map binds the keys to something else. If a parent of a map is searched, the map counts, too.
     bool is_shadowed() const
     {
         for (size_t i = 0; i <= map_index; ++i) {

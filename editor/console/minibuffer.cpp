@@ -110,8 +110,8 @@ static Lisp_Object read_minibuffer_internal(Lisp_Object prompt)
     int depth = binding_depth();
     push_unwind_handler(leave_question, nil);
     last_question = &q;
-    // A command may have bound this to ask while another question waits. Commands that are typed here must not inherit
-    // it.
+    // The command that asks may have bound this variable. Commands that the user runs in the minibuffer must not see
+    // its value.
     bind_dynamically(symbols.enable_recursive_minibuffers,
                      value_outside_bindings(symbols.enable_recursive_minibuffers));
     show_question(q.window);

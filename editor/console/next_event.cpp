@@ -246,8 +246,8 @@ static bool read_next_event(Lisp_Object event)
     return true;
 }
 
-// Chooses between the letter and the Latin key of E (`in_sequence'): whether a prefix key comes before it is only known
-// now. False: the event is dropped.
+// Chooses between the letter and the Latin key of E (`in_sequence'). Before, it was not known whether E follows a prefix
+// key. False: the event is dropped.
 static bool settle_key(event* e)
 {
     if (e->type_code != key_press || e->key.in_sequence == box_int(0))

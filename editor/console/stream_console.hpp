@@ -5,7 +5,7 @@
 
 #include <cstdio>
 
-// Each run opens new ones.
+// Each run of the editor opens new streams.
 struct stream_console_data {
     FILE *input, *output, *error;
 };

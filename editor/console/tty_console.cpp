@@ -223,7 +223,7 @@ void tty_restore_modes(const console* c)
 
 [[noreturn]] static void refuse_terminal(tty_capability_result reason, const char* type)
 {
-    set(symbols.no_early_backtrace, t); // it would only hide the message
+    set(symbols.no_early_backtrace, t); // a backtrace would hide the message
     if (reason == tty_capability_result::no_entry)
         signal_error_formatted("Terminal type `%s' undefined (or can't access database?)", type);
     if (reason == tty_capability_result::no_cursor_motion)

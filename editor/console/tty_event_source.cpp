@@ -45,7 +45,7 @@ static bool read_key(event* e, const fd_set& ready)
     return false;
 }
 
-static bool timer_was_last; // of the events that were no keys
+static bool timer_was_last; // the last event that was no key was a timer
 
 static void take_first_timer(event* e)
 {

@@ -142,7 +142,7 @@ static void advance(tty_console_data* tty, int count)
     tty->real_cursor_x = tty->cursor_x;
 }
 
-// Some terminals scroll when the last cell of the screen is written. There it stays blank.
+// Some terminals scroll when the last cell of the screen is written. On these, the cell stays blank.
 static int columns_to_write(const tty_console_data* tty, int columns)
 {
     bool is_last_line = tty->cursor_y >= tty->rows - 1;

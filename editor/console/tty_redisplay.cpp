@@ -185,7 +185,7 @@ static void append_character(const window* w, int code)
         run_text.append('?');
     else if (code < 128)
         run_text.append(char(code));
-    else // the terminal may want more than the byte
+    else // in UTF-8, it has two bytes
         for (char c : text_from_latin_1(std::string(1, char(code))))
             run_text.append(c);
 }

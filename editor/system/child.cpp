@@ -81,8 +81,8 @@ static void reset_signal_handlers()
         if (int terminal = open("/dev/tty", O_RDWR | O_CLOEXEC); terminal >= 0)
             ioctl(terminal, TIOCNOTTY);
     }
-    // If its directory does not exist, the program runs in the editor's: it may be the one that makes the directory.
-    // Shell commands ask first, because they may delete files.
+    // If the directory does not exist, the program runs in the editor's own: perhaps it will create the directory.
+    // `shell-command' refuses such a directory, because a command might delete files.
     [[maybe_unused]] int result = chdir(start->directory);
     int moved[3];
     for (int i = 0; i < 3; ++i)

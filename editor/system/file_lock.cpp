@@ -152,7 +152,7 @@ static bool try_claim_lock(const string& path)
     return true;
 }
 
-// Whether this process holds the superlock. A signal may end the program meanwhile, and then the locks are released.
+// Whether this process holds the superlock. If a signal ends the program meanwhile, the superlock must be released.
 static bool uses_superlock;
 
 // An editor holds the superlock for a few milliseconds. An older one was left by an editor that died, and is ignored.
@@ -300,7 +300,7 @@ void release_locks_of_modified_buffers()
 {
     for (Lisp_Object tail = buffer_name_list; is_cons(tail); tail = cdr_of(tail))
         unlock_buffer_if_modified(as<buffer>(cdr_of(car_of(tail))));
-    if (uses_superlock) // the program is ending in the middle of it
+    if (uses_superlock) // a signal has ended the program
         release_superlock();
 }
 

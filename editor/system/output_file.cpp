@@ -77,7 +77,7 @@ static bool take_identity(int from, int to, const struct stat& old)
     return take_owner(to, old) && take_permissions(to, old) && copy_attributes(from, to);
 }
 
-// TO can only be read by its owner. It is opened to the readers of FROM if it can get the same group and access list.
+// Only its owner can read TO. This admits those who can read FROM, if TO can get the same group and access list.
 static void admit_readers(int from, int to)
 {
     struct stat old;
@@ -268,7 +268,7 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
     name = path;
     // The old text is not touched before there is room for the new one.
     in_place = S_ISREG(old.st_mode) && (in_proc || !write_beside(path, is_true_name));
-    if (old_text_is_intact()) // closing it may have changed its date, if it is on a server
+    if (old_text_is_intact()) // on a server, closing the old file may have changed its date
         fstatat(directory, name.c_str(), &old, AT_SYMLINK_NOFOLLOW);
     // On a busy disk, the attempt to write beside the file may have taken seconds.
     if (in_place && !in_proc && others_changed_old_text()) {

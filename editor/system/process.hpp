@@ -23,7 +23,7 @@ struct process : lcrecord_head {
     bool from_descriptors; // made from open descriptors; the end of its output does not end it
     bool output_watched;   // maintained by the event source
     bool input_ends;       // as soon as UNSENT is written
-    std::string* unsent;   // null unless text is being written; more may be added
+    std::string* unsent;   // the text that is being written, or null; filters may add to it
     static record_type_pair type;
 };
 
@@ -65,7 +65,7 @@ bool call_process_function(const char* warning_text, Lisp_Object function, proce
 extern bool delete_exited_processes; // once their end was reported
 void set_process_status(process* p, Lisp_Object status, int code, bool core_dumped);
 void note_process_change();
-bool notify_process_status_changes(); // reaps children first; false: none were there
+bool notify_process_status_changes(); // reaps children first; false: nothing has changed
 const char* signal_name_text(int signal_number);
 
 // ---- Network connections (network.cpp)

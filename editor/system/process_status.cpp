@@ -26,7 +26,7 @@ static volatile int sigchld_count;
 struct known_signal {
     int number;
     const char* name; // for `signal-process'
-    const char* text; // null: status messages show the number
+    const char* text; // null: status messages say "unknown signal"
 };
 
 constexpr known_signal signals[] = {

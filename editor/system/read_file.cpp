@@ -33,7 +33,7 @@ struct file_read {
     Lisp_Object start, end; // of the part wanted, or nil
     struct stat status = {};
     bool found = true;   // false: it could not be opened
-    int reason = ENOENT; // an errno value; handlers do not give one
+    int reason = ENOENT; // an errno value that says why; with a file-name handler, always this
     bool regular = true;
     int inserted = 0;
 

@@ -155,7 +155,7 @@ static Lisp_Object visited_file_modtime()
 }
 
 // (set-visited-file-modtime &optional TIME)
-// Say that the visited file was last changed at TIME; by default, when it was.
+// Remember that the visited file was last changed at TIME; by default, look at its date.
 // TIME is (HIGH . LOW) or (HIGH LOW).
 static Lisp_Object set_visited_file_modtime(Lisp_Object time)
 {
@@ -176,9 +176,9 @@ static Lisp_Object set_visited_file_modtime(Lisp_Object time)
 }
 
 // (set-buffer-modtime BUFFER &optional TIME)
-// Say that the file that BUFFER visits was last changed at TIME.
-// TIME is a number of seconds or (HIGH . LOW). By default, that is when it was;
-// if there is no such file, now.
+// Remember that the file that BUFFER visits was last changed at TIME.
+// TIME is a number of seconds or (HIGH . LOW). By default, it is the date of the
+// file, or the current time if there is no such file.
 static Lisp_Object set_buffer_modtime(Lisp_Object object, Lisp_Object time)
 {
     if (!is<buffer>(object))

@@ -58,7 +58,7 @@ static void annotate(written_text& text, Lisp_Object function, Lisp_Object forma
         text.end = box_int(current_buffer_record->zv_char);
         text.annotations = nil;
     }
-    length(found); // is it a list?
+    length(found); // signals an error unless it is a list
     auto order = [](Lisp_Object later, Lisp_Object earlier, Lisp_Object) {
         return car_less_than_car(later, earlier) == nil ? -1 : 1;
     };
@@ -232,8 +232,8 @@ static void note_written(buffer* b, Lisp_Object filename, const struct stat& fil
     note_saved(b, visited);
 }
 
-// After a failed write, the file holds a part of the text. That is no change by others, and no saved text to return to
-// by undoing.
+// After a failed write, the file holds only a part of the text. The next save must not report that as a change by
+// others, and undoing must not take it for the saved text.
 static void note_partly_written(buffer* b, Lisp_Object filename)
 {
     undo_forget_saved_states(b);
