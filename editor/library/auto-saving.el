@@ -1,7 +1,7 @@
 ;;; auto-saving.el --- auto-save files, and recovering texts from them
 
 ;; The auto-save file of x is #x#, beside x. If that name is taken, it is #x<2># and so on; if nothing can be written
-;; beside x, it is in `auto-save-directory'. So are those of buffers without a file.
+;; beside x, it is in `auto-save-directory'. Buffers without a file have their auto-save files there, too.
 ;;
 ;; Saving x deletes its auto-save file. One that exists holds a text that was neither saved nor given up, and visiting
 ;; x reports it. Each run of the editor also keeps a list of its auto-save files, for `recover-session'.
@@ -79,8 +79,8 @@ If all names are taken, return that of the oldest file."
   buffer-auto-save-file-name)
 
 (defun auto-save-notes ()
-  "Turn on auto-saving for all changed buffers without a file that are the user's own. Each auto-save calls this.
-Those are \"*scratch*\" and all whose names begin with neither a star nor a blank, as those of programs do."
+  "Turn on auto-saving for all changed buffers of the user that have no file. Each auto-save calls this.
+Names of programs' buffers begin with a star or a blank. All others are the user's, and so is \"*scratch*\"."
   (save-match-data                      ; this runs in the middle of commands
     (dolist (buffer (buffer-list))
       (save-excursion
@@ -94,14 +94,14 @@ Those are \"*scratch*\" and all whose names begin with neither a star nor a blan
             (rename-auto-save-file))))))
 
 (defun auto-save-killed-notes ()
-  "Call `auto-save-notes' if the user is killing a buffer: `kill-buffer', which calls this, asks about auto-saved ones.
-Programs may kill the buffers that they have made."
+  "Call `auto-save-notes' if the user, not a program, is killing a buffer.
+`kill-buffer' calls this first, because it asks only about buffers that are auto-saved."
   (if (or (consp this-command)          ; chosen in a menu
           (memq this-command '(kill-buffer delete-windows-and-buffer buffer-menu-execute)))
       (auto-save-notes)))
 
 (defun rename-auto-save-file ()
-  "Name the current buffer's auto-save file after the buffer's file. If it exists already, rename it."
+  "Name the current buffer's auto-save file after the buffer's file. Rename it if it exists already."
   (let ((old buffer-auto-save-file-name))
     (setq buffer-auto-save-file-name (auto-save-file-name-of (auto-saved-file)))
     (when (and (member old own-auto-save-files) (file-exists-p old))
@@ -125,7 +125,7 @@ FAILED means that the last choice could not be written. Return nil if there is n
     (let ((file (auto-saved-file)) (name buffer-auto-save-file-name))
       (make-auto-save-directory)
       (cond ((not failed)
-             ;; Keep the files of other runs, and the longer text of a buffer that has shrunk a lot.
+             ;; Do not overwrite files of other runs, or the longer text of a buffer that has shrunk a lot.
              (if (and (or (< buffer-saved-size 0) (not (member name own-auto-save-files))) (file-exists-p name))
                  (setq name (auto-save-file-name-of file))))
             ((member name (auto-save-names file t)) (setq name nil))
@@ -146,8 +146,8 @@ FAILED means that the last choice could not be written. Return nil if there is n
     (list-auto-save-files)))
 
 (defun delete-auto-save-files-at-the-end ()
-  "Delete the auto-save files that nobody needs after the end of the editor, and keep it from writing them again.
-Those are the files of all buffers but changed ones without a file, which the user was not asked about."
+  "Delete the auto-save files when the editor ends, and keep it from writing them again.
+Those of changed buffers without a file stay, because the user was not asked whether to save these buffers."
   (dolist (buffer (buffer-list))
     (if (or (buffer-file-name buffer) (not (buffer-modified-p buffer)) (= (buffer-size buffer) 0))
         (save-excursion
@@ -166,7 +166,7 @@ In a directory that others can write to, they can make a file of that name."
              (and file (eq owner (nth 2 (file-attributes (file-truename file)))))))))
 
 (defun newer-auto-save-file (file &optional or-older)
-  "Return the newest auto-save file of FILE, or nil if FILE is newer. With OR-OLDER, return it also then."
+  "Return the newest auto-save file of FILE, or nil if FILE is newer. With OR-OLDER, return it even if FILE is newer."
   (let ((newest (if (not or-older) file)))
     (dolist (name (append (auto-save-names file nil) (auto-save-names file t)))
       (if (and (auto-saved-by-owner-p name file)
@@ -232,7 +232,7 @@ If another editor is changing the same file, SAVED stays that editor's."
         (or needed (delete-file list))))))
 
 (defun lost-texts (&optional only-notes)
-  "Return the auto-saved texts that ended runs of the editor have listed and no running one has, the newest first.
+  "Return the auto-saved texts of earlier runs of the editor, the newest first, without those of running ones.
 The value is ((FILE . AUTO-SAVE-FILE) ...). FILE is nil for a text without a file; ONLY-NOTES means only those."
   (let ((known (mapcar 'cdr (apply 'append (mapcar 'read-auto-save-list (auto-save-lists t))))) texts)
     (dolist (entry (apply 'append (mapcar 'read-auto-save-list (auto-save-lists nil))))
@@ -249,8 +249,8 @@ The value is ((FILE . AUTO-SAVE-FILE) ...). FILE is nil for a text without a fil
         (make-temp-name (concat (own-auto-save-directory) (format "list-%d-" (quill-pid))))))
 
 (defun auto-save-lists (running)
-  "Return the names of the lists of auto-save files that ended runs of the editor have left.
-With RUNNING t, return those of the runs that go on, including this one."
+  "Return the names of the lists of auto-save files that earlier runs of the editor have left.
+With RUNNING t, return those of the editors that are running, including this one."
   (let ((directory (own-auto-save-directory)) lists)
     (if (file-directory-p directory)
         (dolist (list (directory-files directory t "\\`list-[0-9]+-"))

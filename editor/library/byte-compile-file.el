@@ -248,7 +248,7 @@ Return nil after an error."
 
 (defun byte-compile-file (file &optional load)
   "Compile the Lisp file FILE. The name of the compiled file ends in `.elc' instead of `.el'.
-With LOAD, load the compiled file. Return t, or nil after an error in FILE.Errors leave an older compiled file unchanged."
+With LOAD, load the compiled file. Return t, or nil after an error in FILE. After errors, an older compiled file stays."
   (interactive (list (read-file-name "Compile file: " nil buffer-file-name t) current-prefix-arg))
   (setq file (expand-file-name file))
   (let* ((target (concat file (if (string-match "\\.el\\'" file) "c" ".elc")))

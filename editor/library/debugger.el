@@ -20,7 +20,7 @@
            (answer (catch 'debugger (debugger-edit reason))))
       (cond (answer (car answer))
             ((eq (car reason) 'error) (throw 'debugger nil))
-            (t (setq debug-on-next-call debugger-stepping) ; so nothing may be called after this
+            (t (setq debug-on-next-call debugger-stepping) ; the next call is debugged, so make none here
                (if (eq (car reason) 'exit) (car (cdr reason))))))))
 
 (defun debugger-edit (reason)

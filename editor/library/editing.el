@@ -117,7 +117,7 @@ If point is in the last unit or after it, exchange that one with the one before.
 
 (defun transpose-lines (count)
   "Exchange this line with the one before and go to the end of both.
-With a prefix argument, move that one COUNT lines down."
+With a prefix argument, move the line before this one down by COUNT lines."
   (interactive "*p")
   (beginning-of-line)
   (if (bobp) (forward-line 1))
@@ -148,7 +148,7 @@ Up to three octal digits insert the character with that code."
 
 (defun read-quoted-letter ()
   "Return the next letter that is typed, or the character of up to three octal digits, as a string.
-C-g is such a letter, too."
+C-g does not quit, but is returned, too."
   (let* ((inhibit-quit t) (character (read-char)) (code 0) (digits 0))
     (setq quit-flag nil)
     (if (or (< character ?0) (> character ?7))
@@ -220,7 +220,7 @@ FACTOR, DIGITS and NEGATIVE are what was typed so far. The next command reads th
                    ((eq more '-) (setq negative t))
                    ((eq more 'again) (setq factor (* 4 factor)))
                    (t (let ((longer (+ (* 10 (or digits 0)) more)))
-                        (if (/= (/ longer 10) (or digits 0)) (error "The argument is too large"))
+                        (if (/= (/ longer 10) (or digits 0)) (error "The prefix argument is too large"))
                         (setq digits longer))))
              (and more (not (eq more 'end)))))
     (or more (unread-keys keys))

@@ -228,7 +228,7 @@ The full name is FACE.NAME, the full class Face.CLASS.")
 
 (defun resource-of-locale (name class type locale)
   "Return the value of the X resource NAME for LOCALE, as `x-get-resource' does.
-Return nil if the locale around LOCALE has the same value. Stored for LOCALE, it would override later global settings."
+Return nil if the locale that contains LOCALE has the same value: a copy for LOCALE would hide later global settings."
   (let ((value (x-get-resource name class type locale nil 'warn))
         (around (cond ((framep locale) (frame-device locale)) ((devicep locale) 'global))))
     (if (and value around (equal value (x-get-resource name class type around nil t))) nil value)))

@@ -130,7 +130,7 @@ Only modes of `auto-mode-alist' count: others are for the user to choose, and co
 
 (defun agreed-for-visited-file-p (question)
   "Ask QUESTION about the file of the current buffer, and return t if the answer is yes.
-It is an error if the buffer was killed or got another file meanwhile, as by a menu."
+It is an error if the buffer was killed or got another file while the question was open."
   (let ((file buffer-file-name))
     (when (yes-or-no-p question)
       (or (equal file buffer-file-name)
@@ -169,7 +169,7 @@ With READ, read the file. Otherwise the buffer keeps its text, and counts as mod
   (if read
       (progn
         (read-visited-file)
-        (setq buffer-backed-up (in-temporary-directory-p buffer-file-truename))) ; this text needs no backup
+        (setq buffer-backed-up (in-temporary-directory-p buffer-file-truename))) ; then saving makes none
     (set-visited-file-modtime '(65535 . 65535)) ; there is no file
     (if (file-exists-p file) (set-visited-file-modtime))
     (unless (string= (buffer-name) (buffer-name-of-file file))
@@ -228,7 +228,7 @@ Point stays at its text; if that was replaced, it stays in its line and column."
                      (agreed-for-visited-file-p
                       "Buffer has been auto-saved recently.  Revert from auto-save file? ")))
          (file (if saved buffer-auto-save-file-name buffer-file-name)))
-    (cond ((null file) (error "Buffer does not seem to be associated with any file"))
+    (cond ((null file) (error "This buffer has no file"))
           ((not (file-readable-p file)) (error "File %s cannot be read" file)))
     (when (or no-question (agreed-for-visited-file-p (format "Revert buffer from file %s? " file)))
       (widen)
@@ -307,7 +307,7 @@ Files in directories for temporary ones, such as /tmp, get no backup.")
       (set-buffer buffer))))
 
 (defun add-final-newline ()
-  "Add a newline at the end of the text if `require-final-newline' wants it."
+  "Add a newline at the end of the text if `require-final-newline' says so."
   (if (and (> (buffer-size) 0)
            (not (eq (char-before (point-max)) ?\n))
            (cond ((eq require-final-newline 'keep) (not without-final-newline))
@@ -332,7 +332,7 @@ Files in directories for temporary ones, such as /tmp, get no backup.")
     (if (and protected
              (not (agreed-for-visited-file-p (format "File %s is write-protected; try to save anyway? "
                                                      (file-name-nondirectory file)))))
-        (error "Attempt to save to a file which you aren't allowed to write"))
+        (error "Not saved: the file is write-protected"))
     (when (and (file-exists-p file) (visited-file-changed-p))
       (ring-for-question)
       (or (agreed-for-visited-file-p (format "%s has changed on disk.  Overwrite it? "
@@ -429,7 +429,7 @@ If NAME is a directory, the file there gets the name of the old file or of the b
                                         (mapconcat 'buffer-name (unsaved-buffers) ", "))))
                (processes-may-end-p))
       (let ((kill-quill-hook kill-quill-hook))
-        (add-hook 'kill-quill-hook 'delete-auto-save-files-at-the-end t) ; after those that may prevent the end
+        (add-hook 'kill-quill-hook 'delete-auto-save-files-at-the-end t) ; last, as the others may prevent the end
         (condition-case problem
             (kill-quill)
           ((error quit)

@@ -8,8 +8,8 @@
 (defun insert-file-contents (filename &optional visit start end replace)
   "Insert the contents of the file FILENAME after point.
 Return a list of its absolute name and the number of characters inserted.
-With VISIT, the buffer visits the file from now on and counts as saved. That is so even if there is no such
-file, which is an error all the same.
+With VISIT, the buffer visits the file from now on and counts as saved. If there is no such file, the buffer visits
+it all the same, but this signals an error.
 START and END say which part of the file to insert, in bytes from its beginning.
 With REPLACE, the contents replace the text of the buffer. What both have in common at the beginning and at
 the end stays, and so do the markers there."
@@ -73,7 +73,7 @@ then written.")
 (put 'buffer-file-format 'permanent-local t) ; a new major mode keeps it
 
 (defun format-decode (format length visit)
-  "Decode the LENGTH characters after point, and return how many they are then.
+  "Decode the LENGTH characters after point, and return the length of the decoded text.
 FORMAT is the name of their format; nil means to find it in `file-formats'.
 With VISIT, the buffer is written in the same format again."
   (let ((start (point))
@@ -107,7 +107,7 @@ One undo command takes that back. If FILE cannot be decoded, as without its pass
                (setq done t))
       (when (and text (not done) (buffer-name buffer))
         (set-buffer buffer)
-        (let ((buffer-file-truename nil)) ; the lock comes last
+        (let ((buffer-file-truename nil)) ; don't lock the file yet
           (without-change-hooks
            (erase-buffer)
            (insert text)))
@@ -172,7 +172,7 @@ After su or sudo, HOME may be another user's, who could not use private files of
 Return t to take over the lock, nil to go on without it; leaving the text alone is an error."
   (let ((question (format "%s is changing %s: steal the lock, proceed or quit? "
                           (or owner "Somebody") (file-name-nondirectory file)))
-        (answer (cond (saving-file "proceed") ; that was asked before the first change
+        (answer (cond (saving-file "proceed") ; the user was asked before the first change
                       ((noninteractive) "quit"))))
     ;; A single letter could be a part of the text that is being typed.
     (while (not (member answer '("steal" "proceed" "quit")))

@@ -87,7 +87,7 @@ Return nil in the first line of a /* comment."
   (delete-region (point) (progn (skip-chars-forward " \t") (point))))
 
 (defun fill-mark-follows-p ()
-  "Say whether the text after these blanks would count as a mark at the beginning of a line."
+  "Say whether the text after the blanks at point would count as a mark at the beginning of a line."
   (save-excursion
     (skip-chars-forward " \t")
     (or (> (fill-marks-end) (point)) (fill-item-p))))

@@ -1,8 +1,8 @@
 ;;; font-lock.el --- faces for comments, strings and keywords
 
 ;; The syntax table defines comments and strings, the major mode defines keywords.
-;; Before the screen is redrawn, changed lines get new faces. So do the lines after them if the change has made them part
-;; of a comment or string, or has ended one.
+;; Before the screen is redrawn, changed lines get new faces. If the change begins or ends a comment or string that
+;; reaches further, the lines after it get new faces, too.
 
 (dolist (entry '((font-lock-comment-face "comments" "firebrick" "salmon" "red" dim)
                  (font-lock-string-face "strings" "dark green" "light green" "green" nil)
@@ -109,7 +109,7 @@
 (add-hook 'pre-idle-hook 'font-lock-show-changes)
 
 (defun font-lock-show-change (start end)
-  "Renew the faces between START and END and in up to 20 lines after them. Continue while the next faces are wrong."
+  "Renew the faces of the lines from START to END and of 20 lines after them. Continue while the next faces are wrong."
   (let ((from (save-excursion (goto-char start) (point-at-bol)))
         (to (save-excursion (goto-char end) (forward-line 20) (point))))
     (font-lock-fontify from to)

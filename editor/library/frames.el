@@ -65,7 +65,7 @@ The editor calls this for the first frame without a minibuffer."
 ;; ---- The keyboard focus
 
 (defun leave-region-of-other-frame ()
-  "Deactivate the region if it is in the text of another frame than the selected one."
+  "Deactivate the region if it is not in the buffer of the selected window."
   (if (and zquill-region-active-p (not (eq (zquill-region-buffer) (window-buffer))))
       (zquill-deactivate-region)))
 (add-hook 'select-frame-hook 'leave-region-of-other-frame)

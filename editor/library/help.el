@@ -217,7 +217,7 @@ With PREDICATE, show only symbols for which this function returns non-nil."
 
 (defun execute-extended-command (command-prefix)
   "Read the name of a command and run it with the prefix argument COMMAND-PREFIX."
-  (interactive "P") ; a shorter name could hide a variable that a file loaded by the command sets
+  (interactive "P") ; an argument `prefix' could hide a variable that the command sets
   (setq this-command (read-command (concat (cond ((null command-prefix) "") ((eq command-prefix '-) "- ")
                                                  ((consp command-prefix) (format "%d " (car command-prefix)))
                                                  (t (format "%d " command-prefix)))

@@ -4,15 +4,15 @@
   "How many buffers the Buffers menu shows, those used last.")
 
 (defconst buffers-menu-width 60
-  "Longer names are cut off there, so that the menu fits on the screen.")
+  "The most columns that a name has in the Buffers menu, so that the menu fits on the screen.")
 
 (defun buffers-menu-label (buffer)
-  "Return the name of BUFFER for the Buffers menu, with a star when its file lacks changes."
+  "Return the name of BUFFER for the Buffers menu, with a star if it has unsaved changes."
   (let ((name (text-cut (buffer-name buffer) buffers-menu-width (- buffers-menu-width 3))))
     (if (and (buffer-file-name buffer) (buffer-modified-p buffer)) (concat name " *") name)))
 
 (defun buffers-menu (items)
-  "Return the items of the Buffers menu: the buffers that a user may want to see, then ITEMS."
+  "Return the items of the Buffers menu: the buffers used last, then ITEMS."
   (let (result)
     (dolist (buffer (buffer-list))
       (let ((name (buffer-name buffer)))

@@ -1,6 +1,6 @@
 ;;; messages.el --- messages and warnings
 
-;; This is the first file of the library, so it uses no other part of it. Native code calls these functions. In batch
+;; This is the first file of the library, so it uses no other file. Native code calls these functions. In batch
 ;; mode, messages are lines on standard error, and `print' writes to standard output.
 
 (defmacro change-hooks ()
@@ -77,7 +77,7 @@ With NO-RESTORE, show nothing, because a new message follows."
     (set-buffer " *Echo Area*")
     (let ((inhibit-read-only t)
           (zquill-region-stays zquill-region-stays)) ; messages must not deactivate the region
-      ;; Errors in hooks could not be shown.
+      ;; An error in a hook could not be shown.
       (without-change-hooks
        (if erase (erase-buffer))
        (goto-char (point-max))

@@ -45,7 +45,7 @@
   "*Non-nil means that commands in the minibuffer may ask questions there, too.")
 
 (defun visible-prompt (prompt)
-  "Return PROMPT, without its middle if it leaves no room for an answer. Its end has the question."
+  "Return PROMPT. If it leaves no room for an answer, cut out text before its last 42 columns, which have the question."
   (let* ((window (minibuffer-window))
          (room (max 20 (- (* (window-width window) (window-height window)) 10))))
     (text-cut prompt room (max 0 (- room 45)))))
@@ -53,7 +53,7 @@
 (defun read-in-minibuffer-window (prompt initial keymap history)
   "Do the work of `read-from-minibuffer' when there is a frame: return the line entered."
   (if (and (> (minibuffer-depth) 0) (not enable-recursive-minibuffers) (eq (selected-window) (minibuffer-window)))
-      (error "First answer this question, or give it up with C-g"))
+      (error "First answer this question, or cancel it with C-g"))
   (let* ((directory default-directory)
          (buffer (get-buffer-create (format " *Minibuf-%d*" (1+ (minibuffer-depth)))))
          (history (or history 'minibuffer-history))
@@ -68,8 +68,8 @@
       (set-buffer buffer)
       (kill-all-local-variables)
       (without-change-hooks-here)       ; an error in one would prevent every question
-      (setq buffer-read-only nil        ; C-x C-q works here, too
-            auto-fill-function nil)     ; the name of a file has no lines
+      (setq buffer-read-only nil        ; C-x C-q may have set it
+            auto-fill-function nil)     ; answers have one line
       (erase-buffer)
       (setq default-directory directory
             minibuffer-history-variable history
@@ -78,7 +78,7 @@
             ;; A window of one line scrolls a long answer sideways.
             truncate-lines (= (window-height (minibuffer-window)) 1)
             prompt-columns (text-columns (visible-prompt prompt)))
-      (setq buffer-undo-list nil)       ; earlier answers don't come back
+      (setq buffer-undo-list nil)       ; undoing must not bring back earlier answers
       (use-local-map (or keymap minibuffer-local-map))
       (if initial (insert (if (consp initial) (car initial) initial)))
       (if (consp initial) (goto-char (cdr initial)))
@@ -97,7 +97,7 @@
   "Enter the line in the minibuffer."
   (interactive)
   (if (and (window-minibuffer-p (selected-window)) (not (eq (window-buffer) (innermost-question))))
-      (error "Another question was asked since; answer that first"))
+      (error "First answer the newer question"))
   (throw 'exit nil))
 
 (defun abort-recursive-edit ()
@@ -111,7 +111,7 @@
   "End the recursive edit and continue the command that started it."
   (interactive)
   (cond ((= command-loop-level 0) (error "No recursive edit is in progress"))
-        ((innermost-question) (error "A question waits in the minibuffer; answer that first")))
+        ((innermost-question) (error "First answer the question in the minibuffer")))
   (throw 'exit nil))
 
 (defun top-level ()
@@ -282,21 +282,21 @@ text has grown without becoming unique, or `stuck'."
   "Let the next commands read KEYS, a list or vector of events, again."
   (setq unread-command-events (append keys unread-command-events)))
 
-(defun quit-for-other-console (keys)
-  "Quit the command that waits for a key here. KEYS, from another terminal or display, take effect there."
+(defun quit-and-unread (keys)
+  "Quit the command that waits for a key. KEYS, which are for another window or terminal, then take effect there."
   (unread-keys keys)
   (signal 'quit nil))
 
 (defun next-event-typed-here ()
   "Return the user's next event. Quit if it is from another terminal or display."
   (let* ((console (selected-console)) (event (next-command-event)))
-    (if (typed-at-p console event) event (quit-for-other-console (list (copy-event event))))))
+    (if (typed-at-p console event) event (quit-and-unread (list (copy-event event))))))
 
 (defun read-keys-typed-here (prompt)
   "Show PROMPT and return the keys that the user types, as `read-key-sequence' does.
 Quit if they are for another window, as on another terminal."
   (let* ((console (selected-console)) (window (selected-window)) (keys (read-key-sequence prompt)))
-    (if (and (typed-at-p console (aref keys 0)) (eq window (selected-window))) keys (quit-for-other-console keys))))
+    (if (and (typed-at-p console (aref keys 0)) (eq window (selected-window))) keys (quit-and-unread keys))))
 
 (defun read-char ()
   "Return the character of the next key that has one."

@@ -7,7 +7,7 @@
   "The last click of the first button: (TIME (WINDOW . POSITION) COUNT).")
 
 (defun mouse-count-click (event position)
-  "Return the number of EVENT, a click at POSITION, among quick clicks there: 1, 2 or 3, then 1 again."
+  "Return which of several quick clicks at POSITION the click EVENT is: 1, 2 or 3, then 1 again."
   (let* ((time (event-timestamp event))
          (passed (- time (car mouse-last-click)))
          (place (cons (event-window event) position))
@@ -19,7 +19,7 @@
     count))
 
 (defun mouse-unit (position clicks)
-  "Return what CLICKS clicks select at POSITION, (START . END): nothing, a word or another character, or a line."
+  "Return (START . END) of what CLICKS clicks at POSITION select: nothing, a word or other character, or a line."
   (save-excursion
     (goto-char position)
     (cond ((= clicks 1) (cons position position))
@@ -67,7 +67,7 @@
 
 (defun mouse-track (follow)
   "Call FOLLOW with each motion of the mouse, and with the release of its button. Return true after the release.
-A key, another click or a choice from a menu ends this, too, and then does what it does."
+A key, another click or a choice from a menu ends this, too, and then has its usual effect."
   (let ((event (make-event)) (console (selected-console)) (window (selected-window)) released ended)
     (while (not (or released ended))
       (next-event event)
@@ -110,7 +110,7 @@ A key, another click or a choice from a menu ends this, too, and then does what 
 
 (defun mouse-set-point (event)
   "Select the window that EVENT happened in, and go to its place. Return that position, or nil if there is none.
-Nothing happens over a minibuffer that asks nothing."
+Do nothing if the mouse is on a minibuffer without a question."
   (interactive "e")
   (let ((window (event-window event)) (position (event-closest-point event)))
     (when window

@@ -21,7 +21,7 @@ After `string-match', STRING must be the string that was searched."
                             nil 'query-replace-history)))
     (cond ((not (string= from ""))
            (setq last (cons from (read-string (concat what " " from " with: ") nil 'query-replace-history))))
-          ((null last) (error "There is nothing to replace yet")))
+          ((null last) (error "There is no earlier replacement")))
     (setq last-replacement last)
     (list (car last) (cdr last))))
 

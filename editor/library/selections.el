@@ -1,7 +1,7 @@
-;;; selections.el --- text that other programs on the display offer, and ours for them
+;;; selections.el --- exchanging text with other programs on the display
 
-;; Killed text becomes the clipboard, text selected with the mouse the primary selection. Programs that know neither
-;; read cut buffers.
+;; Killed text becomes the clipboard, text selected with the mouse the primary selection. Some
+;; programs read only cut buffers.
 
 (defvar primary-selection-buffer nil
   "The buffer in which the text was selected that is offered as primary selection.")
@@ -15,7 +15,7 @@
 
 (defun text-as-offered (selection text)
   "Return TEXT, which another program offers as SELECTION, or the text last offered here, if TEXT is a copy of that.
-Clipboard managers take over what is offered. Their copy has lost bytes that are no letters."
+Clipboard managers replace the offered text by a copy, which lacks the bytes that are not letters."
   (let ((offered (get selection 'offered-text)))
     (if (and (stringp offered)
              (not (equal text offered))
@@ -81,7 +81,7 @@ Clipboard managers take over what is offered. Their copy has lost bytes that are
       (x-store-cutbuffer-internal 'CUT_BUFFER0 (text-in-latin-1 text)))))
 
 (defun text-from-other-programs ()
-  "Return the text that another program has put into the clipboard since we did, or nil."
+  "Return the text in the clipboard if it comes from another program and is not the newest killed text, else nil."
   (if (and (eq (console-type) 'x) (not (x-selection-owner-p 'CLIPBOARD)))
       (let ((text (condition-case nil (get-selection 'CLIPBOARD) (error nil))))
         (if (not (equal text (car-safe kill-ring))) text))))

@@ -18,7 +18,7 @@
       (symbol-value variable)
     (set variable (cons element (symbol-value variable)))))
 
-(defun load-file (file-to-load)         ; a shorter name could hide a variable that the file sets
+(defun load-file (file-to-load)         ; an argument `file' could hide a variable that the file sets
   "Load the Lisp file FILE-TO-LOAD."
   (interactive (list (read-file-name "Load file: " nil buffer-file-name t)))
   (load (expand-file-name file-to-load) nil nil t))

@@ -137,8 +137,8 @@ Remove its arguments from `command-line-args-left'."
 
 (defun command-error (condition)
   "Report the error CONDITION, which ended a command."
-  ;; After an unknown key, the rest of what it sends is no input. A C-g that interrupts a command also stops the keys
-  ;; that were typed before it. Other quits, as by a key from another terminal, leave the input.
+  ;; Discard input after an unknown key, which may have sent more bytes, and after a C-g that has interrupted a command.
+  ;; Other quits, as by a key from another terminal, leave the input.
   (if (or (eq (car condition) 'undefined-keystroke-sequence)
           (and (eq (car condition) 'quit) (not (eq last-input-char ?\C-g)) (null unread-command-events)))
       (discard-input)
@@ -146,7 +146,7 @@ Remove its arguments from `command-line-args-left'."
     (redraw-modeline))
   (ding nil 'command-error)
   (if (memq (car condition) '(beginning-of-buffer end-of-buffer))
-      (zquill-update-region)            ; so a key that is held down can extend the region to the end
+      (zquill-update-region)            ; a key that is held down may extend the region to the end
     (zquill-deactivate-region))
   (auto-show-make-point-visible)
   (setq standard-output t
@@ -273,7 +273,7 @@ option has an argument, `=' and the VALUE can follow the name."
   (push (file-name-as-directory (expand-file-name name command-line-directory)) load-path))
 
 (defun command-line-version ()
-  "Print which editor this is, and end it."
+  "Print the name of the editor, and end it."
   (princ (concat "Tessel (" system-configuration ")\n"))
   (kill-quill 0))
 

@@ -60,7 +60,7 @@
     (setq byte (1+ byte))))
 
 (defun insert-pasted-text (text)
-  "Insert TEXT, which was pasted into a terminal. The event for this calls the function."
+  "Insert TEXT, which was pasted into a terminal. The paste's event calls this function."
   (barf-if-buffer-read-only)
   (setq prefix-arg nil)                 ; it was for the paste
   (push-mark (point) t)

@@ -40,7 +40,7 @@ With NO-MINIBUFFER, it never counts."
 (make-variable-buffer-local 'prompt-columns)
 
 (defun auto-show-make-point-visible ()
-  "Scroll the selected window sideways only as far as is necessary to show point.
+  "Scroll the selected window sideways if point is not visible, and back when it is visible without scrolling.
 The editor calls this after each command."
   (let ((scroll (window-hscroll))
         (cuts-lines (or truncate-lines (and truncate-partial-width-windows (< (window-width) (frame-width))))))

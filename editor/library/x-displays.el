@@ -59,14 +59,14 @@ there may be a list of all words for the toolkit, or nil for an option that chan
   nil)
 
 (defvar x-default-face-set nil
-  "Non-nil when the `default' face has what the command line and the resources say about the whole program.")
+  "Non-nil when the command line and the X resources have set the `default' face.")
 
 (defun init-post-x-win ()
   "Called when an X display is ready for its first frame."
   (dolist (console (console-list))
     (if (eq (console-type console) 'x)
         (define-key-substitutes (symbol-value-in-console 'function-key-map console))))
-  ;; The bytes of Latin-1 are letters of fonts. In UTF-8 they are parts of others.
+  ;; Outside of UTF-8, show bytes from 160 on as letters of Latin-1.
   (or (utf-8-locale-p) (setq-default ctl-arrow 160))
   (unless x-default-face-set
     (setq x-default-face-set t)

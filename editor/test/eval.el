@@ -54,7 +54,7 @@
 (check "an element of let has one value form"
        '(error "`let' bindings can have only one value-form" (x 1 2))
        (let ((x 1 2)) x))
-;; While it is evaluated, FORM removes a part of itself, or of its function, that is still needed.
+;; FORM is evaluated, and meanwhile removes a part of itself, or of its function, that is still needed.
 (defun cut-off ()
   (eval cut)
   (garbage-collect)
@@ -226,10 +226,10 @@
                       (prog1 (if (numberp (car answers)) (car answers) (copy-sequence (car answers)))
                         (if (cdr answers) (setq answers (cdr answers)))))))
     (eval form)))
-(check "such a value is used without asking again, and is not collected too early"
+(check "a value from the debugger is used without asking again, and is not collected too early"
        '("zzz" 3.5)
        (list (answered '(fillarray 5 'x) "abc" ?z) (answered '(+ 1 'a) 2.5 9)))
-(check "such a value replaces the end of a dotted list"
+(check "a value from the debugger can replace the end of a dotted list"
        '((1 . 5) (1 3) (1 . 5) (3 1) (1 nil) (1 2 3) (1 5 6) [1 5 6] [1 2] "\1\2")
        (list (answered '(delq nil (cons 1 5)) nil) (answered '(delete 2 (cons 1 5)) '(2 3))
              (answered '(remassq 2 (cons 1 5)) nil) (answered '(nreverse (cons 1 5)) '(3))

@@ -39,7 +39,7 @@
                      (if (equal text "") (error-message-string '(error "other")))
                      (setq text (concat text (list c)))))
          (or (equal text whole) text)))
-(check "a list that is cut while it is printed is printed on"
+(check "a list is printed to its old end if that is cut off meanwhile"
        t
        (let* ((text "") (x (mapcar 'number-to-string (make-list 400 7)))
               (whole (prin1-to-string x)))
@@ -56,7 +56,7 @@
                '((error "Foo" 1 "x") (wrong-type-argument listp 5)
                  (file-error "Opening" "no such file" "f") (no-such-error a))))
 
-(check "what a source reads meanwhile leaves the object alone"
+(check "a source function may itself read other objects"
        '(hello "a text" 12 (a b))
        (mapcar '(lambda (text)
                   (let ((next -1))
@@ -76,7 +76,7 @@
                (progn (setq got "") (let ((standard-output collect)) (prin1 "ab")) got))))
 (check "a buffer of temporary output may be killed meanwhile" 'value
        (with-output-to-temp-buffer "*output*" (kill-buffer "*output*") 'value))
-(check "buffers and markers get it at their place"
+(check "output is inserted at the position of a buffer or marker"
        "x(1)y"
        (progn (set-buffer (get-buffer-create "print target"))
               (erase-buffer)
@@ -89,14 +89,14 @@
 
 ;; ---- Reading
 
-(check "numbers and what only looks like one"
+(check "numbers, and symbols that look like numbers"
        '(1 1.0 0.5 5 0 31 511 5 1 t t)
        (append (mapcar 'read-all '("1." "1.0" ".5" "+5" "-0" "#x1F" "#o777" "#b101" "?\\C-a"))
                (list (symbolp (read-all "1.e5")) (symbolp (read-all "+")))))
 (check "characters"
        '(127 225 65 65 10 2097249)
        (mapcar 'read-all '("?\\^?" "?\\M-a" "?\\101" "?\\x41" "?\\n" "?\\S-a")))
-(check "a character that is cut short is none"
+(check "an incomplete character is an error"
        '(end-of-file end-of-file end-of-file error)
        (mapcar '(lambda (text) (car (error-of text))) '("?" "?\\" "?\\C-" "?\\C")))
 (check "reading a keyword makes it its own value" ':key
@@ -130,7 +130,7 @@
          (defun next-char (&optional back)
            (if back (setq index (1- index)) (setq index (1+ index)) (nth index text)))
          (list (read 'next-char) (read 'next-char))))
-(check "read-from-string tells where it stopped, in a part of the text too"
+(check "read-from-string returns where it stopped, counted from the beginning of the string"
        '((a . 3) (b . 5))
        (list (read-from-string "  a b") (read-from-string "  a b" 3)))
 
@@ -141,7 +141,7 @@
        (list (format "%d %.3f %x %#o %+d" 3 3.14159 255 8 5) (format "%5s|%-5s|%.1s" "ab" "ab" "ab")
              (format "%2$s %1$s" "a" "b") (format "%S %s" "x" 'x) (format "%%") (format "%c" 65)
              (format "%d %f" 2.7 2) (format "%05d" 42) (format "%5.2s" "abcdef")))
-(check "zeros stand behind a sign, and not behind the number"
+(check "padding with zeros comes after the sign, and never after the number"
        '("-0003" "-0003.50" "3    |" "0x00ff" "  inf")
        (list (format "%05d" -3) (format "%08.2f" -3.5) (format "%-05d|" 3) (format "%#06x" 255)
              (format "%05f" (* 1e300 1e300))))

@@ -94,7 +94,7 @@
                         (table-of (make-value-weak-hashtable 5) (list 1) kept 'x (list 2))
                         (table-of (make-weak-hashtable 5) kept kept (list 1) kept kept (list 2))))
 (garbage-collect)
-(check "weak tables lose such entries, but a kept key keeps its value"
+(check "weak tables lose entries to which nothing else refers, but a kept key keeps its value"
        '((((kept) 1)) (((1) kept)) nil)
        (mapcar 'contents weak-tables))
 

@@ -110,7 +110,7 @@ class Session(SessionTest):
         self.start(path)
         self.expect("three")
         # C-x C-s in a question does not save the answer.
-        self.type("M-x C-x C-s", "First answer this question, or give it up with C-g")
+        self.type("M-x C-x C-s", "First answer this question, or cancel it with C-g")
         self.type("ESC ESC ESC", "Quit")
         # Saving a narrowed buffer writes the whole text.
         self.type("C-n C-@ C-n M-x narrow-to-region RET >", "two\n>\n")
@@ -122,11 +122,11 @@ class Session(SessionTest):
         self.type("y RET", "Please answer yes or no.")
         self.type("no RET", ">more")
         # M-x while M-x asks for a command.
-        self.type("M-x M-x", "First answer this question, or give it up with C-g")
+        self.type("M-x M-x", "First answer this question, or cancel it with C-g")
         self.type("ESC ESC ESC", "Quit")
         # If n is typed twice by accident, the second n answers for the second file. The next question names both.
         self.type("C-x C-f new RET + C-x C-c nn", "Not saved: new, text; exit anyway?")
-        self.type("n C-x C-s", "First answer this question, or give it up with C-g")
+        self.type("n C-x C-s", "First answer this question, or cancel it with C-g")
         self.terminal.type(b"\x1b")
         time.sleep(0.1)
         self.type("C-g", "Quit")
@@ -155,7 +155,7 @@ class Session(SessionTest):
     def test_prefix_arguments_that_are_too_large(self):
         self.start(self.write("text", "one\n"))
         self.type("C-u 134217727 C-f", "End of buffer")
-        self.type("C-u 134217728", "The argument is too large")
+        self.type("C-u 134217728", "The prefix argument is too large")
 
     def test_names_are_completed(self):
         self.write("only-this.txt", "found\n")
@@ -359,7 +359,7 @@ class Session(SessionTest):
     def test_a_recursive_edit_ends_only_after_its_questions(self):
         self.start()
         self.type("M-: (recursive-edit) RET", "[(Lisp Interaction)]")
-        self.type("M-: (insert 1 C-x o M-C-c", "A question waits in the minibuffer; answer that first")
+        self.type("M-: (insert 1 C-x o M-C-c", "First answer the question in the minibuffer")
         self.type("C-]", "\nQuit")
         self.type("M-C-c", " (Lisp Interaction)-")
 

@@ -452,7 +452,7 @@ class Input(OnDisplay):
         self.ask_in_two_frames()
         self.go_to("first")
         self.screen.type("\r")
-        self.expect('(error "Another question was asked since; answer that first")')
+        self.expect('(error "First answer the newer question")')
         self.go_to("other")
         self.screen.type("\r")
         self.expect("2")

@@ -169,7 +169,7 @@
                         (condition-case problem (insert "y") (error problem)))
                  (progn (setq before-change-functions nil) (buffer-substring))))))
 
-(check "the other functions of that hook still run" '((nil (refuse)) ((error "no") (forbid)))
+(check "the other functions of a hook run even if it has a misspelt name" '((nil (refuse)) ((error "no") (forbid)))
        (in-text ""
          (fset 'refuse '(lambda () nil))
          (fset 'forbid '(lambda (from to) (signal 'error '("no"))))

@@ -387,7 +387,7 @@
                  (progn (set-window-point new 3)
                         (equal first (current-window-configuration)))))))
 
-(check "a configuration of more windows than the free lists have records for"
+(check "a configuration can have more windows than there are unused records"
        12
        (on-frame 60
          (let ((n 11))
