@@ -25,7 +25,8 @@ struct script_text {
             section(name, "*(" + name + ")");
     }
 
-    // Adds the relocations of a section. LINKONCE is the letter for its link-once inputs.
+    // Adds the relocations for the section NAME. LINKONCE is the letter in the names of link-once
+    // inputs.
     void relocations(const std::string& name, const std::string& linkonce)
     {
         for (const char* kind : {".rel", ".rela"})

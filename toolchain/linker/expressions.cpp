@@ -335,7 +335,8 @@ void exp_restore_symbols()
     }
 }
 
-// The library changes symbols that a script will define from "undefined" to "new".
+// Whether only a script can define the symbol. The library marks symbols as new that a script will
+// define.
 static bool is_missing(const bfd_link_hash_entry* h)
 {
     return h->type == bfd_link_hash_new || h->type == bfd_link_hash_undefined ||
@@ -359,7 +360,7 @@ etree_value_type folding::assign(etree_type* tree) const
             fatal("%P%F:%s: hash creation failed\n", tree->name);
         return value;
     }
-    // If this statement defined the symbol in an earlier pass, it sets the new value.
+    // PROVIDE defines only missing symbols, but updates those that it defined in an earlier pass.
     if (provide && !tree->provided && !is_missing(h))
         return value;
     tree->provided = provide;

@@ -51,7 +51,7 @@ void drop_unused_frames()
                 output->map_tail.s = section;
             });
     bool traditional = link_info.traditional_format;
-    link_info.traditional_format = false; // with it, the library drops nothing
+    link_info.traditional_format = false; // otherwise, the library drops nothing
     if (bfd_elf_discard_info(state.output_bfd, &link_info) < 0)
         fatal("%F%P: can't read .eh_frame: %E\n");
     link_info.traditional_format = traditional;
@@ -119,7 +119,7 @@ static int address_encoding(const byte_list& bytes, size_t fde)
         return absolute;
     if (letters[0] != 'z')
         return omitted;
-    skip_number(); // the length of what follows
+    skip_number(); // the length of the fields below
     for (char letter : letters.substr(1)) {
         if (letter == 'R')
             return next();

@@ -218,8 +218,7 @@ static void unattached_reloc(bfd_link_info*, const char* name, bfd* file, asecti
 static bool notice(bfd_link_info*, bfd_link_hash_entry* h, bfd_link_hash_entry*, bfd* file,
                    asection* section, bfd_vma address, flagword)
 {
-    // If H is null, this is about a library that may not be needed, and ADDRESS says what happens
-    // to it.
+    // If H is null, FILE is a library that may not be needed, and ADDRESS says whether it is.
     if (!h && address == notice_not_needed)
         forget_crefs(file);
     if (!h || section->flags & SEC_LINKER_CREATED)

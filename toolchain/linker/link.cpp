@@ -12,7 +12,6 @@
 
 #include <algorithm>
 
-// Like assign_symbols(), this begins with the symbols as the inputs define them.
 static void compute_sizes(bool relax)
 {
     exp_restore_symbols();
@@ -68,7 +67,7 @@ static void set_start_address(addressT address)
         fatal("%P%F:%s: can't set start address\n", state.output_bfd->filename);
 }
 
-// The entry point is the entry symbol, or else the start of .text.
+// Sets the start address: that of the entry symbol, or else of .text.
 static void lang_finish()
 {
     bool warn = entry_symbol && !relocatable_link() && !shared_link();

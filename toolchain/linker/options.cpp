@@ -219,7 +219,7 @@ const tether_option tether_options[] = {
      [](const char* a) { lang_add_input_file(a, lang_input_file_is_l_enum); }},
     {"library-path", 'L', "DIRECTORY", TWO_DASHES, "Add DIRECTORY to library search path",
      [](const char* a) { tetherfile_add_library_path(a, true); }},
-    {nullptr, 'm', "EMULATION", ONE_DASH, "Set emulation", ignored}, // see get_emulation()
+    {nullptr, 'm', "EMULATION", ONE_DASH, "Set emulation", ignored}, // read by get_emulation()
     {"print-map", 'M', nullptr, TWO_DASHES, "Print map file on standard output",
      [](const char*) { config.map_filename = "-"; }},
     {"nmagic", 'n', nullptr, TWO_DASHES, "Do not page align data", unpaged},

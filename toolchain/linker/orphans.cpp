@@ -87,8 +87,8 @@ static void add_symbol_here(output_section_statement* os, const std::string& nam
     os->children.append(assignment);
 }
 
-// Where to add a section in OS: after the inputs of its last pattern, so that symbols which the
-// script defines after them stay at the end.
+// Where to add an orphan in OS: after the inputs of the last pattern, so that symbols which the
+// script defines at the end of OS stay there.
 static statement_list& inputs_of(output_section_statement* os)
 {
     statement_list* inputs = &os->children;
@@ -98,7 +98,8 @@ static statement_list& inputs_of(output_section_statement* os)
     return *inputs;
 }
 
-// A section whose name is a C identifier gets the symbols __start_NAME and __stop_NAME.
+// Adds the output section NAME. If NAME is a C identifier, the section begins with the symbol
+// __start_NAME and ends with __stop_NAME.
 static output_section_statement* add_section_after(output_section_statement* neighbour,
                                                    const char* name)
 {

@@ -50,7 +50,7 @@ void init_os(output_section_statement* os)
 
 static bool is_discarded(asection* section, output_section_statement* os)
 {
-    // The library gives these flags to .stabstr sections whose strings it has merged into one.
+    // The library gives these flags to .stabstr sections after merging their strings into one.
     constexpr flagword merged = SEC_EXCLUDE | SEC_KEEP;
     return (!relocatable_link() && section->flags & (SEC_EXCLUDE | SEC_GROUP)) ||
            (section->flags & merged) == merged || strcmp(os->name, "/DISCARD/") == 0 ||
@@ -110,7 +110,7 @@ void wild_doit(statement_list& list, asection* section, output_section_statement
     list.append(placed);
     section->output_section = output;
     add_flags(os, section);
-    if (relocatable_link()) // otherwise, the library would leave out the contents
+    if (relocatable_link()) // the library would omit the contents of an excluded section
         section->flags &= ~flagword(SEC_EXCLUDE);
     output->alignment_power = std::max(output->alignment_power, section->alignment_power);
     if (os->section_alignment != -1)
@@ -261,7 +261,8 @@ static output_section_statement* section_at_end(const char* name, memory_region*
     return os;
 }
 
-// Sections that take no memory, and all sections of a relocatable output, have the address 0.
+// Puts an orphan into an output section after those of the script. The address of this section is 0
+// if it takes no memory or if the output is relocatable.
 static void place_at_end(input_statement* file, asection* section, memory_region* region)
 {
     output_section_statement* os = section_at_end(section->name, region);
@@ -299,7 +300,7 @@ void lang_place_orphans()
             else if (!tetheremul_place_orphan(file, section))
                 place_at_end(file, section, region);
         }
-    // Sections of groups are placed last: the others must not find their output sections by name.
+    // Place sections of groups last, so that no other section with the same name joins them.
     for (input_statement* file : file_chain)
         for (asection* section = file->the_bfd->sections; section; section = section->next)
             if (!section->output_section && stays_in_group(section))

@@ -124,8 +124,8 @@ static std::vector<output_section_statement*> sections_in_order()
     return sections;
 }
 
-// The sections in HEADER. A section without a list of headers uses that of the section before it;
-// one that the script does not mention goes only into PT_LOAD headers.
+// The sections in HEADER. A section without a list of headers uses that of the section before it. A
+// section that the script does not mention is only in PT_LOAD headers.
 static std::vector<asection*> sections_in(const lang_phdr& header,
                                           const std::vector<output_section_statement*>& plan)
 {
@@ -148,7 +148,8 @@ static std::vector<asection*> sections_in(const lang_phdr& header,
     return sections;
 }
 
-// Loaders copy the segment of HEADER as a whole, whatever load addresses its sections have.
+// Sets the load address of HEADER's segment. The load addresses of its sections depend on it, since
+// loaders copy a segment as a whole.
 static void load_together(lang_phdr& header, addressT address,
                           const std::vector<asection*>& sections)
 {

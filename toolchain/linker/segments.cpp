@@ -1,5 +1,5 @@
 // The object-file library could plan segments too. But it orders sections by load address, so that
-// one page of memory could come from several places in the file, and it does not know our
+// one page of memory could come from several places in the file, and it makes no header for our
 // .eh_frame_hdr.
 #include "segments.hpp"
 
@@ -201,7 +201,7 @@ void record_segments()
     if (!plans_headers())
         return;
     drop_empty_segments(program_headers);
-    // This also applies with -n and -N: the system always loads whole pages of the file.
+    // Set D_PAGED even with -n and -N, since the system always loads whole pages of the file.
     state.output_bfd->flags |= D_PAGED;
     for (program_header& header : program_headers)
         if (!bfd_record_phdr(state.output_bfd, header.type, header.flags != 0, header.flags, false,

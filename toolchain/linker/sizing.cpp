@@ -80,7 +80,8 @@ addressT start_of(output_section_statement* os, addressT dot)
     return os->section_alignment == -1 ? dot : addressT(align_power(dot, os->section_alignment));
 }
 
-// Needs 64 bits, since a section and its region can end at the last address.
+// Reports a section that is not within its region. Uses 64 bits, since both can end at the last
+// address.
 void sizing::check_region(output_section_statement* inner)
 {
     constexpr uint64_t all_addresses = uint64_t(1) << 32;
@@ -165,7 +166,7 @@ void sizing::assignment(const assignment_statement* s)
         dot = region->current = next;
         return;
     }
-    // A section that only has space from the script takes memory too.
+    // Space that the script reserves takes memory, even in a section without inputs.
     if (!os->bfd_section->linker_has_input && os->sectype == normal_section)
         os->bfd_section->flags |= SEC_ALLOC;
     pad_to(next);

@@ -24,7 +24,7 @@ struct sb {
 };
 
 constexpr int sb_classes = 30;
-extern int string_count[sb_classes]; // blocks ever made in each class
+extern int string_count[sb_classes]; // number of blocks made with 2^n bytes
 
 void sb_build(sb& string, int size_class); // an empty string with a block of 2^size_class bytes
 void sb_new(sb& string);                   // an empty string with a block of 32 bytes

@@ -305,7 +305,7 @@ static int get_any_string(int index, sb& in, sb& out, bool expand)
     index = sb_skip_white(index, in);
     char c = at(in, index);
     if (is_one_of(c, "BDHQbdhq") && at(in, index + 1) == '\'') {
-        // A number with its base.
+        // A number with its base, as in H'1f.
         for (; index < in.len && !is_one_of(in.ptr[index], separators); ++index)
             sb_add_char(out, in.ptr[index]);
         return index;
@@ -334,7 +334,7 @@ static formal_struct& add_formal(std::list<formal_struct>& formals, sb&& name, i
     return formals.emplace_back(formal_struct{std::move(name), {}, {}, index});
 }
 
-// Formals without a name are never found.
+// Finds a formal by its name. An empty NAME finds none, although some formals have no name.
 static auto find_formal(auto& formals, const sb& name) -> decltype(&formals.front())
 {
     for (auto& formal : formals)
@@ -499,9 +499,9 @@ private:
         sb_add_sb(out, formal.actual.len ? formal.actual : formal.def);
     }
 
-    // If the name after the next PREFIX bytes is a formal, replaces both by its value, and drops a
-    // JOINT after the name. Otherwise copies both: the prefix may be an operator, or the name may
-    // belong to a macro that this body defines.
+    // If the name after the next PREFIX bytes is a formal, replaces both by its value, and drops
+    // the character JOINT if it follows. Otherwise copies both: the prefix may be an operator, or
+    // the name may belong to a macro that this body defines.
     void reference(int prefix, char joint)
     {
         sb name;
@@ -558,7 +558,7 @@ private:
         return nullptr;
     }
 
-    // In the alternate and MRI syntax, a formal needs no prefix.
+    // Replaces a formal without a prefix, as the alternate and MRI syntax allow, or executes LOCAL.
     void word()
     {
         sb name;

@@ -1,7 +1,7 @@
 // A table from strings to pointers: open addressing, linear probing.
 //
-// Keys are not copied: the caller's string must live as long as its entry. Values are pointers
-// whose constness the caller has to know, as with strchr.
+// Keys are not copied: the caller's string must live as long as its entry. Values lose their const,
+// as with strchr.
 #pragma once
 
 #include <cstdint>

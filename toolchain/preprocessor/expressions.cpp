@@ -98,7 +98,7 @@ static int parse_primary(int index, sb& line, exp_t& result)
 static constexpr std::string_view operators[] = {"*/", "+-", "&", "|~"}; // highest precedence first
 static constexpr int loosest = std::size(operators) - 1;
 
-// Parses an expression without operators looser than LEVEL, an index of `operators`.
+// Parses an expression with the operators up to index LEVEL of `operators`.
 static int parse_level(int level, int index, sb& line, exp_t& result)
 {
     index = sb_skip_white(index, line);

@@ -118,7 +118,7 @@ static bool is_used_up(const include_entry& entry)
 
 void include_buf(const char* name, sb&& text, include_type type, int index)
 {
-    // Remove finished inputs: a loop continues from its last line, and must not fill the stack.
+    // Remove finished inputs: the last line of each pass of a loop pushes the next pass.
     while (!include_stack.empty() && is_used_up(include_stack.back()))
         include_pop();
     if (include_stack.size() == max_depth)

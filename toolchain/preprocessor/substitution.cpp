@@ -323,7 +323,7 @@ int digit_value(char c)
     return c >= 'a' && c <= 'f' ? c - 'a' + 10 : 16;
 }
 
-// Works on decimal digits, since numbers for .octa do not fit into an integer.
+// Converts a number to decimal, digit by digit, since numbers for .octa do not fit into an integer.
 static int convert_number(int index, const sb& line, int base, sb& out)
 {
     std::string decimal = "0"; // the last digit first

@@ -320,7 +320,8 @@ struct size_sym {
 };
 
 // Orders symbols by section and address: in a relocatable object, all sections begin at 0. Of
-// several symbols at an address, only the last gets a size, so marks and files come first.
+// several symbols at an address, only the last gets a size, so compilers' marks and file names come
+// first.
 bool size_forward1(const size_sym* a, const size_sym* b)
 {
     if (a->section != b->section)
@@ -487,7 +488,8 @@ void print_symbols(bfd* archive, bfd* object, const symbols& list,
 
 // ---- Files
 
-// Converts the library's compact symbols. The library may store the next symbol in `spare`.
+// Converts the library's compact symbols. For each, the library fills and returns `spare`, or
+// returns a symbol of its own.
 symbols read_symbols(bfd* object, void* compact, long count, unsigned size)
 {
     symbols list;

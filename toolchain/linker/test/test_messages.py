@@ -202,7 +202,7 @@ class Messages(Project):
 
     def test_objects_of_other_machines(self):
         self.compile(a=".globl _start\n_start: nop")
-        # Its relocations would look damaged if they were read as those of an i386 object.
+        # The relocations of b.o would look damaged if they were read as those of an i386 object.
         names = "".join(".globl f%d\nf%d: .byte 0\n" % (n, n) for n in range(100))
         warning = "tether: warning: %s architecture of input file `b.o' is incompatible with i386 output\n"
         self.compile("-m64", b=".data\n" + names + ".quad f98, f99")

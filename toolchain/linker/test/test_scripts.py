@@ -177,7 +177,7 @@ class Layout(Project):
             self.link("-r", "-T", "x.ld", "a.o", "-o", "b.o")
 
     def test_memory_images_have_the_same_addresses_as_programs(self):
-        # A kernel's image is debugged with the symbols of the program, so the addresses must agree.
+        # The symbols of an ELF file serve to debug a kernel that was linked as a memory image.
         function = ".globl %s\n%s: .cfi_startproc\n nop\n .cfi_endproc\n"
         self.compile(a=function % ("_start", "_start"), b=function % ("f", "f") + ".data\n.ascii \"here\"\n.long .")
         self.write("x.ld", "SECTIONS { .text 0x600000 : { *(.text) } .eh_frame : { *(.eh_frame) } .data : { *(.data) } }")
