@@ -420,7 +420,8 @@ If NAME is a directory, the file there gets the name of the old file or of the b
   "Functions that are called before the editor ends.")
 
 (defun save-buffers-kill-quill (&optional no-question)
-  "Offer to save each modified buffer, then end the editor. Ask first if that ends running programs."
+  "Offer to save each modified buffer, then end the editor. Ask first if that ends running programs.
+With a prefix argument, save the buffers without asking."
   (interactive "P")
   (let ((enable-recursive-minibuffers t)) ; a question may be open
     (save-some-buffers no-question)

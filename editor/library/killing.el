@@ -128,7 +128,7 @@ A capital letter does not match a small one, as in searches."
 
 (defun yank (&optional argument)
   "Insert the newest killed text, and leave point after it and the mark before it.
-After \\[universal-argument] without digits, exchange point and mark. With a number N, insert the Nth last kill."
+After \\[universal-argument] without digits, exchange them. With a number N, insert the Nth newest killed text."
   (interactive "*P")
   (let ((text (current-kill (cond ((listp argument) 0)
                                   ((eq argument '-) -1)

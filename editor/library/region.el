@@ -1,7 +1,7 @@
 ;;; region.el --- the mark, and the region between it and point
 
-;; Some commands, such as `set-mark-command', make the region active. It stays active until a command that does not keep
-;; it. An extent highlights it. Commands on the region refuse to run while it is inactive.
+;; Some commands, such as `set-mark-command', make the region active, until a command runs that does not keep it active.
+;; An extent highlights the active region. Commands on the region refuse to run while it is inactive.
 
 (defvar mark-ring nil
   "Earlier marks of this buffer, the newest first.")
@@ -55,7 +55,7 @@ So searches, and motions to an end of the buffer, extend an active region."
     t))
 
 (defun pop-mark ()
-  "Set the mark to the newest position of `mark-ring', which becomes its oldest."
+  "Set the mark to the newest position of `mark-ring', and put the old mark at the end of that list."
   (when mark-ring
     (let ((marker (mark-marker t)))
       (setq mark-ring (nconc mark-ring (list (copy-marker marker))))

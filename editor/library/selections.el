@@ -1,10 +1,10 @@
 ;;; selections.el --- exchanging text with other programs on the display
 
-;; Killed text becomes the clipboard, text selected with the mouse the primary selection. Some
-;; programs read only cut buffers.
+;; Killed text becomes the clipboard, text selected with the mouse the primary selection. Some programs read only cut
+;; buffers.
 
 (defvar primary-selection-buffer nil
-  "The buffer in which the text was selected that is offered as primary selection.")
+  "The buffer whose text is offered as primary selection.")
 
 (defun own-selection (text &optional selection device)
   "Offer TEXT to other programs as SELECTION, by default `PRIMARY', on DEVICE, by default the selected one."

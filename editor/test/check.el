@@ -52,7 +52,7 @@
                  (after-edit (car row) (cadr row) (or (nth 3 row) 'fundamental-mode)))))
 
 (defun after-edit (text form mode)
-  "The text, with point in it, after FORM ran in a buffer of MODE that holds TEXT."
+  "Evaluate FORM in a buffer of MODE that holds TEXT, as in `edits'. Return the new text, with | where point is."
   (save-excursion
     (set-buffer (get-buffer-create "edits"))
     (erase-buffer)
@@ -76,7 +76,7 @@
     (delete-file name)))
 
 (defmacro in-folder (&rest body)
-  "Run BODY in a new directory, where its relative file names are, and delete that with all it holds."
+  "Run BODY with a new directory as `default-directory'. Then delete the directory with all that is in it."
   (list 'let '((default-directory (concat (make-temp-name "/tmp/tessel-test-") "/")))
         '(make-directory-internal default-directory)
         (list 'unwind-protect (cons 'progn body)

@@ -6,7 +6,7 @@
   (list 'lambda nil '(interactive) (list 'setq 'trace (list 'cons (list 'quote name) 'trace)) (cons 'progn forms)))
 
 (defun typing (keys bindings result)
-  "Execute KEYS with BINDINGS, a list of (KEYS COMMAND), as the only ones; then evaluate RESULT."
+  "Execute KEYS while BINDINGS, a list of (KEYS COMMAND), are the only key bindings. Then evaluate RESULT."
   (let ((map (make-keymap)) (old (current-global-map)) (trace nil))
     (mapcar '(lambda (row) (define-key map (car row) (eval (nth 1 row)))) bindings)
     (unwind-protect

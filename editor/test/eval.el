@@ -219,7 +219,7 @@
               (value (let ((debug-on-signal t)) (car 5))))
          (list reason value)))
 (defun answered (form &rest answers)
-  "The value of FORM when the debugger gives ANSWERS, the last one again and again."
+  "The value of FORM when the debugger returns one of ANSWERS each time, and the last one from then on."
   (let* ((debug-on-signal t)
          (debugger '(lambda (&rest reason)
                       (garbage-collect)

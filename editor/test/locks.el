@@ -45,7 +45,7 @@
                   '("g" "f")))))
 
 (defun zombie ()
-  "Return the process id of a program that has ended and that its parent, which sleeps, does not collect."
+  "Return the id of a process that has ended, but still exists because its parent does not wait for it."
   (in-text ""
     (call-process-internal "sh" nil t nil "-c" "(: & echo $!; exec sleep 5 >&- 2>&-) & sleep 0.1")
     (buffer-substring)))
@@ -68,7 +68,7 @@
         (file-locked-p "f")))
 
 (defun contested (answer)
-  "Change f, which process 1 has locked. Return who has it then, the text, and whose lock it was said to be."
+  "Change f, which process 1 has locked. Return the owner of the lock after that, the text, and the owner before."
   (with-locks
    (put-file (lock-name) "1 and more")
    (fset 'ask-user-about-lock

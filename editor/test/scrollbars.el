@@ -7,7 +7,7 @@
 (let ((n 10)) (while (< n 70) (insert (number-to-string n) "\n") (setq n (1+ n))))
 
 (defun lines-after (form)
-  "The first line that the window shows and that of point, from the tenth line at the top, after FORM."
+  "Evaluate FORM with line 10 at the top of the window. Return the line at the top, and that of point."
   (set-window-start window 28)
   (goto-char 34)
   (eval form)

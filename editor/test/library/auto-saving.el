@@ -8,7 +8,7 @@
   (mapcar (lambda (entry) (cons (short (car entry)) (short (cdr entry)))) (read-auto-save-list auto-save-list-file-name)))
 
 (defmacro after-crash (&rest body)
-  "Run BODY in a folder where an earlier run has left the file f, saved before its auto-save file #f#."
+  "Run BODY in a folder with the file f and its newer auto-save file #f#, both from an earlier run."
   (list 'in-folder
         '(setq default-directory (file-truename default-directory))
         '(put-file "f" "saved\n")

@@ -178,7 +178,7 @@
                     (save-buffer)) . (progn (set-buffer-modified-p nil) (kill-buffer (current-buffer)))))))
 
 (defun write-protected (operation &rest arguments)
-  "Call OPERATION for a file that cannot be written, as root could."
+  "A file-name handler that makes files look write-protected, even to root."
   (let (file-name-handler-alist)
     (and (not (eq operation 'file-writable-p)) (apply operation arguments))))
 (check "a refused save does not change the permissions of the file"
