@@ -25,7 +25,7 @@ static constinit modifier_name modifier_names[] = {
     {modifier_alt, "symbol"}, // accepted, but not written
 };
 
-// A button is pressed and released; 1 to 3 have older names too.
+// The keysyms for pressing and releasing each mouse button. The buttons 1 to 3 have older names, too.
 static constinit symbol_global buttons[] = {"button0", "button1", "button2", "button3",
                                             "button4", "button5", "button6", "button7"};
 static constinit symbol_global buttons_up[] = {"button0up", "button1up", "button2up", "button3up",

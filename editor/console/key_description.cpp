@@ -230,7 +230,7 @@ static bool is_beginning(const lisp_vector& part, const lisp_vector& whole)
     return true;
 }
 
-// Whether the first of KEYS already lead to MAP.
+// Whether a beginning of KEYS already leads to MAP. ALL is ((KEYS . MAP) ...).
 static bool leads_back(Lisp_Object map, Lisp_Object keys, Lisp_Object all)
 {
     for (; is_cons(all); all = cdr_of(all))

@@ -551,11 +551,11 @@ static Lisp_Object element_of_keys(Lisp_Object keys, int index)
     return element;
 }
 
-// "can't bind M-x: ESC has a non-keymap binding"
+// M-x can also be typed as ESC x. So it cannot be bound if ESC is bound to a command.
 static void check_meta_prefix_is_free(Lisp_Object map, Lisp_Object keys, int index)
 {
     if (is_integer(meta_prefix_char) && unbox_int(meta_prefix_char) < 0)
-        return; // there is none
+        return; // there is no meta prefix
     key_data prefix = parse_key_spec(meta_prefix_char);
     Lisp_Object binding = keymap_lookup_one(map, prefix, false);
     if (binding == nil || is_keymap(binding))

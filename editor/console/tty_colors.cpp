@@ -78,7 +78,7 @@ constinit primitive tty_color_primitives[] = {
     {"tty-color-list", tty_color_list},
 };
 
-// ---- Instances. Their data is the symbol.
+// ---- Colour instances. Their data is the symbol that names the colour.
 
 static Lisp_Object symbol_of(const color_instance* c)
 {

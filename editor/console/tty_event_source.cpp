@@ -103,7 +103,7 @@ static void tty_next_event(event* e)
     }
 }
 
-// At the controlling terminal the quit character raises a signal.
+// The controlling terminal is left out: there, the quit character raises a signal.
 static void look_for_quit()
 {
     for_each_console([](console* c) {

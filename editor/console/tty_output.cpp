@@ -283,7 +283,7 @@ bool tty_visible_bell(device* d)
     flush(tty);
     current_tty = tty;
     ospeed = short(tty->speed_code);
-    tputs(tty->can.visible_bell, 1, put_at_once); // it waits between turning the screen on and off
+    tputs(tty->can.visible_bell, 1, put_at_once); // it contains a pause
     return true;
 }
 

@@ -326,7 +326,7 @@ void tty_erase_screen(frame* f)
     turn_off(c, face);
 }
 
-// ---- The end of a batch, and of everything
+// ---- After a batch of output, and before the terminal is given back
 
 void tty_finish_output(device* d)
 {

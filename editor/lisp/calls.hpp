@@ -57,8 +57,8 @@ Lisp_Object run_hook_disabling_on_error(const char* warning_text, Lisp_Object ho
 bool trapped_call_inhibits_quit();
 bool trapped_call_must_be_quit(); // call this only while `quit-flag' is set
 
-// Watches a call of a hook or a filter, which the editor repeats by itself. If C-g ends the call after a
-// second, its function seems endless: the caller switches it off, or it would lock the user out again and again.
+// Watches a call of a hook or a filter, which the editor repeats by itself. If C-g ends the call after a second, its
+// function seems endless: the caller switches it off, or it would lock the user out again and again.
 struct call_watch {
     int started; // milliseconds
     uint32_t quits_before;

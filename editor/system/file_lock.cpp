@@ -137,7 +137,7 @@ static lock_owner live_lock_owner(const string& path)
     return owner == lock_owner::unknown && unlink(path.c_str()) == 0 ? lock_owner::none : owner;
 }
 
-// False: another editor has the lock. True: this editor has it now, or it cannot be created.
+// False: another editor has the lock. True: this editor has it now, or the lock file cannot be created.
 static bool try_claim_lock(const string& path)
 {
     while (!write_lock_file(path, O_CREAT | O_EXCL)) {

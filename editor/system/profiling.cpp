@@ -1,7 +1,7 @@
 // The profiler counts at fixed intervals of processor time which Lisp function is running.
 //
-// The signal handler counts in a table that never grows there. Other code that uses the table sets
-// profiling_table_busy first, and the handler drops its samples then.
+// The signal handler counts in a table, which has a fixed size because the handler cannot allocate memory. Other code
+// that uses the table sets profiling_table_busy first. Meanwhile, the handler drops its samples.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
