@@ -256,14 +256,14 @@ With RUNNING t, return those of the editors that are running, including this one
         (dolist (list (directory-files directory t "\\`list-[0-9]+-"))
           (let ((process (string-to-number (substring list (+ (length directory) 5)))))
             (if (eq running (or (equal list auto-save-list-file-name)
-                                ;; In containers, several runs may have the same number.
+                                ;; In containers, several runs may have the same process number.
                                 (and (/= process (quill-pid)) (editor-runs-p process))))
                 (push list lists)))))
     lists))
 
 (defun editor-runs-p (process)
   "Return t if the process with the number PROCESS is an editor, else nil."
-  (let ((program (file-symlink-p (format "/proc/%d/exe" process)))) ; whatever name it was started by
+  (let ((program (file-symlink-p (format "/proc/%d/exe" process)))) ; not the name by which it was started
     (and program (string-match "/tessel[^/]*\\'" program) t)))
 
 (defun read-auto-save-list (list)

@@ -94,7 +94,7 @@ Its name contains the file's name and size, as other files may have symbols of t
 (defun byte-compile-text (object)
   "Return text that reads back as OBJECT."
   (let* ((text (byte-compile-plain-text object)) (new (string-match "#:" text)))
-    (cond ((null new) text)             ; no part is a symbol that is not interned
+    (cond ((null new) text)             ; all symbols in OBJECT are interned
           ((consp object)
            (let (texts)
              (while (consp object)

@@ -78,7 +78,7 @@ Only modes of `auto-mode-alist' count: others are for the user to choose, and co
   "Edit the file NAME in place of the current buffer, which is killed."
   (interactive (list (read-file-name "Find alternate file: " nil buffer-file-name)))
   (let ((old (current-buffer)))
-    (auto-save-notes)                   ; the question is only for auto-saved texts
+    (auto-save-notes)                   ; the question below is only for auto-saved texts
     (if (and (buffer-modified-p)
              (or buffer-file-name buffer-auto-save-file-name)
              (not (yes-or-no-p (format "Buffer %s is modified; kill anyway? " (buffer-name)))))
@@ -169,7 +169,7 @@ With READ, read the file. Otherwise the buffer keeps its text, and counts as mod
   (if read
       (progn
         (read-visited-file)
-        (setq buffer-backed-up (in-temporary-directory-p buffer-file-truename))) ; then saving makes none
+        (setq buffer-backed-up (in-temporary-directory-p buffer-file-truename))) ; then no backup is made
     (set-visited-file-modtime '(65535 . 65535)) ; there is no file
     (if (file-exists-p file) (set-visited-file-modtime))
     (unless (string= (buffer-name) (buffer-name-of-file file))

@@ -20,7 +20,7 @@ MESSAGE is a string, or an error: a list of its name and data."
     (setq message (if (consp message) (error-message-string message) (prin1-to-string message))))
   (setq message (concat "(" (prin1-to-string class) "/" (prin1-to-string (if level level 'warning)) ") "
                         message "\n"))
-  ;; Before there is a frame, the editor may end without showing a buffer.
+  ;; Without a frame, the buffer of warnings cannot be shown.
   (if (eq (console-type) 'stream) (external-debugging-output message))
   (if (noninteractive)
       nil

@@ -15,8 +15,8 @@
 
 (define-keys minibuffer-local-map
   '("\r" exit-minibuffer  "\n" exit-minibuffer  "\C-g" abort-recursive-edit
-    "\e\e\e" abort-recursive-edit       ; for users who don't know C-g,
-    "\e\C-g" abort-recursive-edit       ; or type it after ESC
+    "\e\e\e" abort-recursive-edit       ; for users who don't know C-g
+    "\e\C-g" abort-recursive-edit       ; for users who type C-g after ESC
     "\M-p" previous-history-element  up previous-history-element
     "\M-n" next-history-element  down next-history-element))
 (define-keys minibuffer-local-completion-map

@@ -115,7 +115,7 @@ Return the exit status. If point was in the old text, it moves to the end of the
          (point (if (or (< (point) (min start end)) (> (point) last)) (point-marker)))
          (input-start (copy-marker (min start end)))
          (output-start (copy-marker last))
-         ;; If the editor ends while the command runs, it saves the text, which must not have half of the output.
+         ;; Insert the output only when it is complete: if the editor ends before, it auto-saves the text.
          (output (get-buffer-create (generate-new-buffer-name " *output*")))
          output-end status)
     (unwind-protect

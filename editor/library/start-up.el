@@ -45,7 +45,7 @@ ARGUMENTS is how many of the words after the option are arguments for FUNCTION."
 
 (defun normal-top-level ()
   "Start the editor and handle the command line. The variable `top-level' names this function."
-  ;; The program was dumped while it loaded its library, which had set these.
+  ;; These still have the values from loading the library, after which the program was dumped.
   (setq standard-input t
         load-file-name nil
         current-load-list nil)

@@ -22,7 +22,7 @@ After any other command, this undoes the undoing. Text that programs have writte
         (message "Undo!")
       (ding)
       (message "No further undo information")))
-  ;; Even if nothing was undone, the next undo command must not undo this one.
+  ;; The next undo command goes on from here, even if there was nothing to undo.
   (setq this-command 'undo))
 
 (defun undo-group ()

@@ -48,7 +48,7 @@ The editor calls this after each command."
                (eq (window-buffer) (current-buffer))
                (not (memq this-command sideways-scrolling-commands)))
       (let ((column (+ (current-column) (if (= (point-at-bol) (point-min)) prompt-columns 0)))
-            (width (- (window-width) 2))) ; both edges may show that text continues there
+            (width (- (window-width) 2))) ; a mark at each edge may show that the text continues
         (cond ((or (not cuts-lines) (< column width)) (set-window-hscroll (selected-window) 0))
               ((not (and (< scroll column) (< column (+ scroll width))))
                (set-window-hscroll (selected-window) (- column (/ width 2)))))))))

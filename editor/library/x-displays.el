@@ -94,7 +94,7 @@ there may be a list of all words for the toolkit, or nil for an option that chan
 
 ;; ---- The keyboard
 
-;; The keys of an X display have names. Those of letters outside of ASCII insert the character.
+;; On X displays, letters outside of ASCII are keys with names. These keys insert the letter.
 (let ((character 160))
   (dolist (name '(nobreakspace exclamdown cent sterling currency yen brokenbar section
                   diaeresis copyright ordfeminine guillemotleft notsign hyphen registered macron
