@@ -113,7 +113,8 @@ bool is_used_at_other_terminals()
         controlling_console_is_live() ? as<console>(controlling_terminal_console) : nullptr;
     if (!is_used_without(c) || !hung_up_terminal_is_closed())
         return false;
-    if (c) // also if it was suspended: reading then finds the closed terminal, and deletes C
+    // Reading finds that the terminal is closed, and deletes the console. A suspended console was not read.
+    if (c)
         watch_console_input(c);
     return true;
 }

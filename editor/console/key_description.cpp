@@ -322,7 +322,7 @@ struct where_is_search {
     std::vector<Lisp_Object> path{}; // keymaps being searched; none is entered twice
     Lisp_Object found = nil;         // newest first
 
-    // Whether an earlier map binds the keys to something else. If a parent of a map is searched, the map counts, too.
+    // Whether the keys run something else, because an earlier map binds them, or the map whose parent is searched.
     bool is_shadowed() const
     {
         for (size_t i = 0; i <= map_index; ++i) {

@@ -93,8 +93,8 @@ static string lock_path(Lisp_Object file)
     return path + name;
 }
 
-// Opens with FLAGS and O_WRONLY. All users can write the file, so that their editors can take it over. False: errno
-// says why.
+// Opens PATH with FLAGS and writes TEXT. All users may write the file, so that their editors can take it over. False:
+// errno says why.
 static bool write_shared_file(const char* path, int flags, const string& text)
 {
     owned_descriptor file(os_open(path, O_WRONLY | O_NOFOLLOW | flags, 0666));
@@ -215,7 +215,8 @@ static bool claim_lock_in_turn(const string& path)
     return claim_in_turn(10, [&] { return try_claim_lock(path); });
 }
 
-// Some file systems have no such locks, and another program may hold one for long. Then the editor writes without it.
+// Some file systems cannot lock a directory, and another program may hold the lock for long. Then the editor writes
+// without the lock.
 int take_turn(const char* path)
 {
     char* resolved = realpath(path, nullptr);

@@ -317,6 +317,7 @@ constinit forwarded_variable change_variables[] = {
     // Functions to call after each change of text.
     // They are called with the start and the end of the new text, and the length
     // of the old text. Changes made by these functions do not call them again.
+    // A function that fails while a command runs is removed, with a warning.
     {"after-change-functions", after_change_functions},
     // A function to call before each change of text.
     // Use `before-change-functions' instead.

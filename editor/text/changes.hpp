@@ -31,8 +31,8 @@ Lisp_Object erase_buffer(Lisp_Object buffer);
 bool announce_change(buffer* b, int* start, int* end, bool lock);
 void run_before_change_hooks(buffer* b, int start, int end);
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end);
-// Which hooks for changes can end a change by an error. Functions that fail in the others are removed from them, with a
-// warning.
+// Which hooks for changes can end a change by an error. In the other hooks, a function that fails is removed from the
+// hook, with a warning.
 enum class hook_veto { all, before_changes, none };
 void bind_hook_veto(hook_veto next); // until the binding stack is unwound
 
