@@ -36,7 +36,7 @@ static constinit struct {
 
 // ---- Checks
 
-// The native variable has the value for the current buffer.
+// VARIABLE is the native variable of SYMBOL, and has the value for the current buffer.
 static Lisp_Object value_seen_from(buffer* b, Lisp_Object variable, Lisp_Object symbol)
 {
     return b == current_buffer_record ? variable

@@ -31,13 +31,13 @@ Lisp_Object erase_buffer(Lisp_Object buffer);
 bool announce_change(buffer* b, int* start, int* end, bool lock);
 void run_before_change_hooks(buffer* b, int start, int end);
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end);
-// Which hooks for changes can end a change by an error. In the other hooks, a function that fails is removed from the
-// hook, with a warning.
+// The change hooks in which an error ends the change. From other change hooks, a failing function is removed,
+// with a warning.
 enum class hook_veto { all, before_changes, none };
 void bind_hook_veto(hook_veto next); // until the binding stack is unwound
 
-// Prepares a change of [START, END) in place, for transform_text. START and END are set to what remains of
-// the range; false: nothing does.
+// Prepares a change of [START, END) in place, for transform_text. Hooks may change the text, so START and END
+// are updated. Returns false if nothing remains of the range.
 bool begin_replacement(buffer* b, int* start, int* end, bool real);
 
 // Changes text in place, as one change. TRANSFORM is called with the address and length of each run of bytes.

@@ -101,10 +101,10 @@ namespace {
 // Undoing leaves a program's change alone. Instead of recording it, the editor adjusts the positions in
 // all records, as if the program had made its change before them.
 struct change_by_program {
-    int start, end;   // the text it removed, in the positions of the record at hand
-    int inserted = 0; // or the length of the text it inserted at START
+    int start, end;   // the removed text, in positions for the record that is adjusted next
+    int inserted = 0; // the length of the text inserted at START
 
-    // The position of PLACE after the change. INSERTED_BEFORE: text inserted at PLACE itself precedes it.
+    // The position of PLACE after the change. INSERTED_BEFORE: text inserted at PLACE moves it.
     int moved(int place, bool inserted_before = true) const
     {
         if (place < start || (place == start && !inserted_before))
@@ -180,8 +180,9 @@ static Lisp_Object copy_records(Lisp_Object records)
 
 static void note_change_by_program(buffer* b, const change_by_program& change)
 {
-    // The pending records continue an undo: the first of them refers to the present text. In undo_list, newer
-    // records precede the same one, so it refers to an older text. Their positions differ, so copy the records.
+    // The next undo command starts with the first pending record, whose positions are in the present text. If
+    // the same record is also in undo_list, newer ones precede it there, and its positions are in an older
+    // text. So the two need separate copies.
     if (undo_buffer == to_lisp(b)) {
         if (pending_records != nil && ends_with(b->undo_list, pending_records))
             pending_records = copy_records(pending_records);
@@ -205,8 +206,8 @@ void undo_record_insertion(buffer* b, int start, int length)
         push_record(b, cons(box_int(start), box_int(start + length)));
 }
 
-// Returns TEXT, or an equal text from the last deletion, to save memory: a command may replace millions.
-// Like all functions that record changes, this must not run Lisp.
+// Returns TEXT, or to save memory an equal text from the last deletion: a command may replace a word many
+// times. Like all functions that record changes, this must not run Lisp.
 static Lisp_Object shared_text(const buffer* b, Lisp_Object text)
 {
     constexpr int deletion_and_insertion = 2;
@@ -242,7 +243,7 @@ void undo_record_replacement(buffer* b, int start, Lisp_Object text)
     if (author == change_author::program)
         return undo_forget_saved_states(b);
     undo_record_deletion(b, start, text);
-    // There must be no record of a saved state between the two, because undo may stop there.
+    // There must be no record of a saved state between these two records, because undo may stop at one.
     push_record(b, cons(box_int(start), box_int(start + as_string(text).size)));
 }
 
@@ -452,7 +453,7 @@ static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
 constinit forwarded_variable undo_variables[] = {
     // The buffer of the last undo command.
     {"undo-buffer", undo_buffer},
-    // What further undo commands in a row will undo in `undo-buffer'.
+    // The records that another undo command in a row will undo in `undo-buffer'.
     {"pending-undo-list", pending_records},
 };
 

@@ -14,7 +14,7 @@ struct buffer;
 extern int undo_in_progress;
 
 // Who changes text: a user's command, a program such as a process that writes output, or a program for which
-// a command waits. The last one's changes belong to the command.
+// a command waits, whose changes belong to the command.
 enum class change_author { command, program, awaited_program };
 void bind_change_author(change_author next); // until the binding stack is unwound
 
@@ -27,8 +27,8 @@ void undo_record_insertion(buffer* b, int start, int length);
 void undo_record_deletion(buffer* b, int start, Lisp_Object text);
 void undo_record_replacement(buffer* b, int start, Lisp_Object text);
 void undo_record_extent(const extent* e, bool attached);
-// Undo will not mark any older text of B as the saved one. To be called when the visited file changes, since
-// its time, in seconds, may match an old record.
+// After this call, undo marks no older text of B as saved. To be called when the visited file changes: its
+// time, in seconds, may be that of an old record.
 void undo_forget_saved_states(buffer* b);
 // Removes the oldest records from LIST. Both sizes are in bytes. The collector may have marked LIST.
 Lisp_Object trim_undo_list(Lisp_Object list, int minimum, int maximum);
