@@ -439,7 +439,7 @@ static Lisp_Object buffers_of_frame(Lisp_Object frame)
 
 // (buffer-list &optional FRAME)
 // Return a list of all live buffers, the most recently used in FRAME first.
-// If FRAME is t, use in any frame counts.
+// If FRAME is t, order them by their last use in any frame.
 static Lisp_Object buffer_list(Lisp_Object frame)
 {
     Lisp_Object result = nil;

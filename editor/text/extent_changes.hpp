@@ -15,6 +15,6 @@ void verify_extent_modifiable(Lisp_Object object, int from, int to, Lisp_Object 
 void shift_extent_indices(Lisp_Object object, int from, int to, int amount);
 // LENGTH characters have been inserted at POSITION.
 void stretch_extents_for_insertion(Lisp_Object object, int position, int length);
-// Call both, in this order, before the gap takes in the deleted text [FROM, TO).
+// To delete [FROM, TO), call these two functions in this order, and then add the deleted text to the gap.
 void prepare_extents_for_deletion(Lisp_Object object, int from, int to);
 void settle_extents_after_deletion(Lisp_Object object, int from, int to, int gap_size);

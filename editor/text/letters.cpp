@@ -387,7 +387,7 @@ static Lisp_Object text_columns(Lisp_Object string)
 }
 
 // (text-in-latin-1 STRING)
-// Convert STRING, from a buffer, to Latin-1.
+// Convert STRING from the encoding of buffers in this locale to Latin-1.
 // A question mark replaces each letter that Latin-1 lacks.
 static Lisp_Object text_in_latin_1(Lisp_Object string)
 {
@@ -402,7 +402,7 @@ static Lisp_Object text_from_latin_1(Lisp_Object string)
 }
 
 // (text-in-utf-8 STRING)
-// Convert STRING, from a buffer, to UTF-8.
+// Convert STRING from the encoding of buffers in this locale to UTF-8.
 // Bytes that are not valid UTF-8 are treated as Latin-1.
 static Lisp_Object text_in_utf_8(Lisp_Object string)
 {

@@ -1,5 +1,5 @@
-// Copying extents with text (string_extents.hpp). Between buffers and strings, only duplicable ones are
-// copied, unless their functions forbid it; between strings, all are.
+// Copying extents with text (string_extents.hpp). Between strings, all are copied. Between a buffer and a
+// string, an extent is copied if it is duplicable and has no function that forbids this.
 
 #include "text/string_extents.hpp"
 
