@@ -204,7 +204,7 @@ bool ignore_input()
         return false;
     if (*input_line_pointer != '.')
         return true;
-    // The beginning is enough, so that an unknown .ifx is reported and not skipped: its .endif will
+    // Compare only the beginning, to report an unknown .ifx instead of skipping it: its .endif will
     // close an outer conditional.
     for (std::string_view name : {"if", "else", "endif", "endc"})
         if (strncasecmp(input_line_pointer + 1, name.data(), name.size()) == 0)

@@ -183,7 +183,7 @@ void s_text(int)
 
 void s_data(int)
 {
-    // With -R, data comes after all code.
+    // -R puts data into .text, after all code.
     constexpr int first_data_subsegment = 1000;
     offsetT number = get_absolute_expression();
     if (flag_readonly_data_in_text)

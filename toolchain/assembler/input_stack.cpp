@@ -1,5 +1,5 @@
-// Files are read in blocks, but their text is supplied in whole lines: what follows the last newline
-// waits for the next block. A suspended input keeps its buffer, since reading will continue there.
+// Files are read in blocks, but supplied in whole lines: the text after the last newline waits for
+// the next block. A suspended input keeps its buffer, since reading will continue there.
 #include "input_stack.hpp"
 
 #include "arena.hpp"

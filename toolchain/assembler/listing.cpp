@@ -238,7 +238,7 @@ void listing_title(int is_subtitle)
 
 // ---- Printing
 
-// Starts a new page if necessary. Titles that its first ten entries set are already on top of it.
+// Starts a new page if necessary, with the titles that its first ten entries set.
 static void listing_page(const list_info_struct* entry)
 {
     if ((!eject && on_page < paper_height) || paper_height == 0)

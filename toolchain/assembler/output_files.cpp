@@ -38,7 +38,8 @@ void check_sources(const std::vector<std::string>& files)
 
 void check_outputs(const std::vector<std::string>& sources)
 {
-    check_sources(sources.empty() ? std::vector<std::string>{""} : sources); // the standard input
+    // Without sources, the standard input is assembled.
+    check_sources(sources.empty() ? std::vector<std::string>{""} : sources);
     if (holds_source(out_file_name))
         koda_fatal("the object would overwrite the text file `%s'", out_file_name);
     std::error_code problem;

@@ -9,4 +9,4 @@ void check_outputs(const std::vector<std::string>& sources); // for the command 
 void check_sources(const std::vector<std::string>& files);   // before reading included files
 
 void output_file_create(); // makes `stdoutput', in memory
-void output_file_close();  // writes it to `out_file_name`
+void output_file_close();  // writes the object to `out_file_name`

@@ -3,7 +3,7 @@
 
 #include "fragments.hpp"
 
-// What the assembler knows about a section.
+// The assembler's own data for a section.
 struct segment_info_type {
     frchainS* frchainP; // the section's first chain
     bool bss;           // has no contents

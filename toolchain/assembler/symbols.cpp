@@ -28,7 +28,7 @@ constexpr char nameless[] = {'L', '0', dollar_separator, 0};
 
 struct dollar_label {
     int instance = 0;
-    unsigned scope = 0; // the scope of the last definition
+    unsigned scope = 0; // dollar_scope at the last definition
 };
 static std::unordered_map<int, int> fb_labels; // number of definitions of each label
 static std::unordered_map<int, dollar_label> dollar_labels;
@@ -495,8 +495,8 @@ static void resolve_one(symbolS* symbol)
     }
 }
 
-// Calls USE for all symbols that the value of SYMBOL depends on, operands first, and then for SYMBOL.
-// Leaves out those that are DONE. It is not recursive, since chains of symbols can be long.
+// Calls USE for all symbols that the value of SYMBOL depends on, operands first, and then for
+// SYMBOL. Leaves out those that are DONE. It is not recursive, since chains of symbols can be long.
 // sy_resolving is set while a symbol waits for its operands, which reveals loops.
 template <class D, class U> static void parts_first(symbolS* symbol, D done, U use)
 {

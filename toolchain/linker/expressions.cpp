@@ -335,8 +335,8 @@ void exp_restore_symbols()
     }
 }
 
-// Whether only a script can define the symbol. The library marks symbols as new that a script will
-// define.
+// Whether no input defines the symbol. The library marks an undefined symbol as new if a script
+// will define it.
 static bool is_missing(const bfd_link_hash_entry* h)
 {
     return h->type == bfd_link_hash_new || h->type == bfd_link_hash_undefined ||

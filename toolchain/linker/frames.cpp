@@ -1,5 +1,5 @@
-// .eh_frame has an FDE for each function, and CIEs with data that several FDEs share. Both begin with
-// their length. The next word is 0 in a CIE; in an FDE, it is the distance back to its CIE.
+// .eh_frame has an FDE for each function, and CIEs with data that several FDEs share. Both begin
+// with their length. The next word is 0 in a CIE; in an FDE, it is the distance back to its CIE.
 #include "frames.hpp"
 
 #include "elf_library.hpp"
@@ -83,8 +83,8 @@ static bool for_each_fde(const byte_list& bytes, const std::function<void(size_t
     return true;
 }
 
-// Encodings of addresses, as DWARF defines them: the low four bits give the size, the high ones what
-// the address is relative to.
+// Encodings of addresses, as DWARF defines them: the low four bits give the size, the high ones
+// what the address is relative to.
 constexpr int absolute = 0x00, unsigned_word = 0x03, signed_word = 0x0b;
 constexpr int relative_to_field = 0x10, relative_to_table = 0x30, aligned = 0x50, omitted = 0xff;
 

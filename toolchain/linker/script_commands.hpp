@@ -25,7 +25,7 @@ void lang_check_attributes(const char* letters);
 void reset_memory_regions();
 void reset_load_addresses();
 // Sets the load address of OS: the one after AT, or else the section's address if the script sets
-// that. If it sets neither, both addresses differ as for the previous section in the region.
+// that. Without both, the distance between them is that of the previous section in the region.
 void set_load_address(output_section_statement* os, lang_phase_type phase);
 
 struct lang_phdr {

@@ -110,7 +110,7 @@ struct input_statement : statement {
     bfd* the_bfd;
     asymbol** asymbols; // null until they are read
     const char* target; // null: that of the previous TARGET
-    bool is_archive;    // a library of -l
+    bool is_archive;    // a library given with -l
     bool search_dirs_flag;
     bool just_syms_flag;
     bool dynamic; // may be a shared object

@@ -36,7 +36,7 @@ extern sb label; // of the current line
 void keep_output_for(const char* name);
 void check_input(const char* name); // ends the run if NAME is also the output
 bool replaces_text();               // whether the output file exists and has text
-// Writes the output file, or removes it if COMPLETE is false. Returns whether the output is complete.
+// Writes the output file, or removes it if COMPLETE is false. Returns whether it is complete.
 bool finish_output(bool complete);
 
 // Characters --------------------------------------------------------------------------------------

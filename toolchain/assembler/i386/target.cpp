@@ -202,7 +202,7 @@ void i386_align_code(fragS* fragment, int count)
         {"\x8d\xb6\x00\x00\x00\x00\x8d\xbc\x27\x00\x00\x00\x00", 13},
         {"\x8d\xb4\x26\x00\x00\x00\x00\x8d\xbc\x27\x00\x00\x00\x00", 14},
     };
-    // 16-bit addresses encode their registers differently.
+    // The same for 16-bit code, which encodes addresses differently.
     static constexpr std::string_view f16_patt[] = {
         f32_patt[0],
         f32_patt[1],

@@ -20,7 +20,7 @@ extern symbolS* GOT_symbol;                     // _GLOBAL_OFFSET_TABLE_; null: 
 symbolS* md_undefined_symbol(const char* name); // nullptr if NAME is not special
 // Replaces a symbol by its distance from the global offset table.
 void make_got_relative(expressionS* symbol);
-// Does this if @GOTOFF follows a symbol in data, as in jump tables of position-independent code.
+// Parses @GOTOFF after a symbol in data, as in jump tables of position-independent code.
 void md_data_specifier(expressionS* value);
 
 // Jumps. A jump to a symbol starts with a distance of one byte and may grow. Its fragment's

@@ -26,7 +26,7 @@ class Project(FolderTest):
             return file.read()
 
     def compile(self, *options, **sources):
-        """name="source" makes name.o; assembler unless an option says -xc."""
+        """Compiles name="source" to name.o. Sources are in assembler, or in C with the option -xc."""
         for name, source in sources.items():
             self.write(name + ".s", source + "\n")
         language = [] if "-xc" in options else ["-xassembler"]
@@ -34,7 +34,7 @@ class Project(FolderTest):
                        cwd=self.folder, check=True)
 
     def archive(self, name, members):
-        """members: {object: [the symbols that it defines]}, in order."""
+        """Makes an archive of MEMBERS: {object: [the symbols that it defines]}."""
         names, offsets, images = b"", [], b""
         count = sum(map(len, members.values()))
         index_size = 4 + 4 * count + sum(len(s) + 1 for symbols in members.values() for s in symbols)
