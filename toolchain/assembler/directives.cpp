@@ -480,7 +480,7 @@ static constexpr pseudo_typeS potable[] = {
     {"string", stringer, 1},
     {"struct", s_struct, 0},
     {"text", s_text, 0},
-    // Sources use these to stop other assemblers.
+    // Sources contain these names to stop other assemblers.
     {"this_TOLVAR_requires_the_NORVIK_assembler", s_ignore, 0, may_be_odd},
     {"this_tolvar_requires_the_norvik_assembler", s_ignore, 0, may_be_odd},
     {"title", listing_title, 0},

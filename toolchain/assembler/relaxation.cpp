@@ -187,7 +187,6 @@ public:
     }
 
 private:
-    // Numbers of jumps and of other variable parts.
     struct count {
         unsigned jumps, flexible;
     };
@@ -251,7 +250,7 @@ private:
     }
 
     std::vector<fragS*> jumps;
-    std::vector<count> before; // those before each fragment
+    std::vector<count> before; // numbers of jumps and other variable parts before each fragment
     std::vector<int> growth;
 };
 

@@ -58,7 +58,7 @@ inline void skip_blank()
         ++input_line_pointer;
 }
 std::string read_name();
-bool skip_comma(); // and the blanks around it; returns false if there is none
+bool skip_comma(); // also skips blanks around the comma; returns false if there is no comma
 bool is_it_end_of_statement();
 void demand_empty_rest_of_line();
 void ignore_rest_of_line();

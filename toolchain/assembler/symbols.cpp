@@ -116,7 +116,7 @@ void symbol_insert(symbolS* addme, symbolS* target, symbolS** rootP)
 
 void symbol_remove(symbolS* symbol, symbolS** rootP, symbolS** lastP)
 {
-    // SYMBOL keeps its links, so that a loop over the list can continue.
+    // Keep the links of SYMBOL itself, so that a loop over the list can continue from it.
     (symbol->sy_previous ? symbol->sy_previous->sy_next : *rootP) = symbol->sy_next;
     (symbol->sy_next ? symbol->sy_next->sy_previous : *lastP) = symbol->sy_previous;
 }

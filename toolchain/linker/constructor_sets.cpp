@@ -109,7 +109,6 @@ void tetherctor_add_set_entry(bfd_link_hash_entry* h, bfd_reloc_code_real_type r
 void tetherctor_build_sets()
 {
     statement_list* outer = std::exchange(stat_ptr, &constructor_list);
-    // The newest set comes first.
     std::for_each(sets.rbegin(), sets.rend(), build_set);
     stat_ptr = outer;
 }

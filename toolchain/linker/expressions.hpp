@@ -55,8 +55,8 @@ etree_type* exp_provide(const char* dst, etree_type* src);
 etree_value_type exp_fold_tree(etree_type* tree, output_section_statement* current,
                                lang_phase_type phase, addressT dot, addressT* dot_out = nullptr);
 
-// Restores the values that the inputs gave to symbols changed by scripts. Each pass over the
-// statements changes them again.
+// Undoes what scripts changed in the symbols of the inputs. Call this before each pass over the
+// statements, which makes these changes again.
 void exp_restore_symbols();
 
 // In shared objects, addresses outside of sections are relative to this section and move with it.

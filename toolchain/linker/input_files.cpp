@@ -13,7 +13,7 @@
 
 const char* current_target;
 
-// Opening the output would destroy an input that is the same file.
+// Ends the link if the output would overwrite an input.
 static void check_inputs(const char* output)
 {
     std::vector<std::string> names;

@@ -24,8 +24,8 @@ memory_region* region_of(const output_section_statement* os);
 void lang_check_attributes(const char* letters);
 void reset_memory_regions();
 void reset_load_addresses();
-// Sets the load address of OS: the one after AT, or else the section's address if the script sets
-// that. Without both, the distance between them is that of the previous section in the region.
+// Sets the load address of OS: the one after AT, or the section's address if the script sets that,
+// or else the section's address plus the region's load_distance.
 void set_load_address(output_section_statement* os, lang_phase_type phase);
 
 struct lang_phdr {

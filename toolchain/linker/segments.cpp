@@ -74,9 +74,9 @@ static std::vector<program_header> loaded_segments()
         bool starts_segment =
             !last || section->vma < end || page_of(end + page - 1) < page_of(section->vma) ||
             section->lma - section->vma != last->lma - last->vma ||
-            // Memory without contents is not in the file, unless contents follow on its last page.
+            // Memory without contents ends a segment, unless contents follow on its last page.
             (has_contents && !(last->flags & SEC_LOAD) && !same_page) ||
-            // Code stays write-protected, unless data shares its last page.
+            // Writable data after read-only sections starts a segment, unless they share a page.
             (paged && needs_writing && !writable && !same_page);
         if (starts_segment)
             segments.push_back({PT_LOAD, {}});

@@ -11,7 +11,7 @@ static constexpr unsigned unassigned = ~0u; // the library will set it
 
 using literal_names = std::unordered_map<std::string_view, bfd_elf_version_expr*>;
 
-// The patterns without wildcards in each list. They come before those with wildcards.
+// The patterns without wildcards in each list. They take precedence over those with wildcards.
 static std::unordered_map<const bfd_elf_version_expr_head*, literal_names> literals;
 
 // The next pattern for SYMBOL after PREVIOUS, or the first one.

@@ -13,7 +13,7 @@ struct conditional_level {
 
 } // namespace
 
-static conditional_level ifstack[100] = {{true, false}}; // the lowest is always on
+static conditional_level ifstack[100] = {{true, false}}; // the outermost level is always on
 static int ifi;
 
 bool condass_on()

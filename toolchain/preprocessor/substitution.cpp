@@ -69,7 +69,7 @@ static int character_constant(const sb& line, int index)
     if (at(line, end) == '\\') {
         ++end;
         if (std::string_view("&$(").find(at(line, end)) != std::string_view::npos)
-            return 0; // a reference that has not been replaced yet
+            return 0; // a reference to a variable that has not been replaced yet
     }
     end += end < line.len;
     end += at(line, end) == '\'';

@@ -26,7 +26,7 @@ struct i386_insn {
     char suffix; // b, w, l or 0
     int operands;
     int reg_operands, disp_operands, mem_operands, imm_operands;
-    uint32_t types[MAX_OPERANDS]; // as written; after matching, as the template uses them
+    uint32_t types[MAX_OPERANDS]; // as written; match_template() keeps what the template accepts
     expressionS* disps[MAX_OPERANDS];
     expressionS* imms[MAX_OPERANDS];
     int disp_reloc[MAX_OPERANDS]; // relocation code from a specifier such as @GOT

@@ -47,8 +47,8 @@ int main(void) { return outer(); }
 """
 
 
-# A function that several files contain, of which the linker keeps one copy, and a function with a
-# name of its own.
+# Two functions: the linker keeps only one copy of `shared`; the other has a different name in each
+# file.
 FRAMES = """
  .section .text.shared, "axG", @progbits, shared, comdat
  .weak shared
@@ -163,7 +163,7 @@ class Programs(Project):
                 self.assertTrue(self.frame_list("main"))
 
     def frame_list(self, name):
-        """For each entry of the exception table: its function, and the function of the frame record that it names."""
+        """The entries of the exception table, as pairs: the entry's function, and that of its frame record."""
         data = self.read(name)
         start, = struct.unpack_from("<I", data, 28)
         headers = [struct.unpack_from("<8I", data, start + 32 * n) for n in range(data[44])]
@@ -225,8 +225,9 @@ class Programs(Project):
             1, "b.o: In function `_start':\nb.o(.text+0x1): undefined reference to `inner'\n"))
 
 
-# Options, code and another source, and the exit status that shows their effect.
 START = ".globl _start, foo\n_start: call foo"
+
+# Options, code and another source, and the exit status that shows their effect.
 OPTIONS = [
     (["--defsym", "n=40+1"], "movl $n, %ebx", "", 41),
     (["--wrap", "bar"], "movl $2, %ebx\n call bar", ".globl __wrap_bar, bar\n__wrap_bar: incl %ebx\n ret\nbar:", 3),
