@@ -66,7 +66,6 @@ size_t arena_room_before_reserve()
 
 static Lisp_Object memory_exhausted_message;
 
-// Also makes the next evaluation start a collection.
 void signal_memory_exhausted()
 {
     make_collection_due();
@@ -117,7 +116,7 @@ void checked_free(void* block)
 }
 
 #ifndef __SANITIZE_ADDRESS__
-// Standard library containers use this too, so they signal the same error.
+// The standard library's containers allocate with this, so they also signal "Memory exhausted".
 void* operator new(size_t size)
 {
     return checked_malloc(std::max(size, size_t(1)));
@@ -240,9 +239,9 @@ Lisp_Object transient_marker()
     return to_lisp(record);
 }
 
-// Each change of a buffer updates all its markers, including unreferenced ones. So creating a few thousand
-// markers, or as many as the last collection left, makes a collection due.
-static int price_of_marker()
+// The number that a new marker adds to bytes_consed_since_gc. Each change of a buffer updates all
+// its markers, including unreferenced ones. So a few thousand new markers make a collection due.
+static int bytes_counted_for_marker()
 {
     int distance = std::max(0, gc_cons_threshold + gc_extra_distance);
     return distance / std::max(4096, marker_blocks.live_count);
@@ -252,13 +251,13 @@ static int price_of_marker()
 // Return a new marker that points nowhere.
 Lisp_Object make_marker()
 {
-    bytes_consed_since_gc += price_of_marker();
+    bytes_consed_since_gc += bytes_counted_for_marker();
     return transient_marker();
 }
 
 void note_marker_released()
 {
-    bytes_consed_since_gc = std::max(0, bytes_consed_since_gc - price_of_marker());
+    bytes_consed_since_gc = std::max(0, bytes_consed_since_gc - bytes_counted_for_marker());
 }
 
 Lisp_Object new_extent_record()

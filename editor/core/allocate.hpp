@@ -13,7 +13,7 @@ void* checked_malloc_zeroed(size_t size);
 void* checked_realloc(void* block, size_t size);
 void checked_free(void* block);
 char* checked_strdup(const char* text);
-void* alloc_lisp_memory(size_t size); // below 2^28
+void* alloc_lisp_memory(size_t size); // at an address below 2^28
 [[noreturn]] void signal_memory_exhausted();
 
 // ---- Objects
@@ -37,7 +37,7 @@ Lisp_Object alloc_compiled_function(bool in_pure);
 Lisp_Object make_symbol(Lisp_Object name);
 Lisp_Object make_marker();
 Lisp_Object transient_marker(); // to be released with release_marker
-void note_marker_released();    // takes back what make_marker added to hasten the next collection
+void note_marker_released();    // subtracts what make_marker added to bytes_consed_since_gc
 Lisp_Object new_extent_record();
 
 // These Lisp functions take any number of arguments.
@@ -55,8 +55,8 @@ void release_marker(marker* m);
 Lisp_Object new_string_uninitialized(int length);
 Lisp_Object string_from_bytes(const char* bytes, int length);
 Lisp_Object string_from_zstring(const char* text);
-// These do the same as the two functions above. Their names show where the text comes from: from the
-// system, such as file names and arguments, or from messages in the code.
+// The same as string_from_bytes and string_from_zstring. The names show where the text comes from: from
+// the system, such as file names and arguments, or from messages in the code.
 inline Lisp_Object string_from_external_bytes(const char* bytes, int length)
 {
     return string_from_bytes(bytes, length);

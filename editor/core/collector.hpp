@@ -56,7 +56,7 @@ public:
     int& count() { return frame.count; }
 };
 
-// Protects the value that a global variable has at each collection.
+// At each collection, protects the current value of a global variable.
 void register_static_root(Lisp_Object* variable);
 
 extern int bytes_consed_since_gc;

@@ -388,8 +388,8 @@ Lisp_Object subr_max_args(Lisp_Object x)
 
 // ---- Compiled functions
 //
-// The documentation, the interactive specification and the domain share one field. A single one is stored
-// directly, several as (DOC . REST) and so on, in this order.
+// `doc_and_interactive' is (DOCUMENTATION INTERACTIVE-SPECIFICATION . DOMAIN). If a function has
+// only two of these, it is a pair of them; if only one, it is that one itself.
 
 Lisp_Object compiled_function_doc_string(const compiled_function* f)
 {

@@ -1,9 +1,9 @@
-// Conses, arrays and numbers, with the type checks that Lisp code relies on.
+// Functions for conses, arrays and numbers that check their arguments.
 #pragma once
 
 #include "core/errors.hpp"
 
-// Signals an error. A debugger can continue with a list, which is returned.
+// Signals an error. If a debugger continues with a list, returns that list.
 Lisp_Object replacement_for_non_list(Lisp_Object x);
 inline Lisp_Object checked_list(Lisp_Object x)
 {

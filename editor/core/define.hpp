@@ -58,7 +58,7 @@ inline void define_error_symbol(symbol_global& global, const char* message, Lisp
 //         {"if", if_form, special_form(2)},            // gets the unevaluated argument list
 //     };
 //
-// The function's type gives the maximum. Without required(), all fixed arguments are required.
+// The function's type gives the maximum number of arguments. By default, all fixed ones are required.
 
 constexpr int special_form_arguments = -1;
 constexpr int any_arguments = -2;
@@ -212,8 +212,8 @@ template <size_t N> void define_primitives(primitive (&table)[N])
 //         {"debugger", debugger},
 //     };
 //
-// The native variable's type gives the kind; read_only() selects the constant kind. Object variables
-// are also registered as static roots.
+// The type of the native variable selects the value_kind. Lisp cannot set a variable whose row has
+// read_only(). The collector protects the values of Lisp_Object variables.
 
 enum class value_kind : int32_t {
     integer,

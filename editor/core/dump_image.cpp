@@ -205,7 +205,7 @@ static void adjust_symbols(const elf_view& fresh, const Elf64_Shdr& table,
     }
 }
 
-// The dynamic linker expects these words as they are in the old file.
+// Restores the words of .data that the dynamic linker sets at each start, as in the old file.
 static void restore_relocated(const elf_view& old, const elf_view& fresh,
                               const Elf64_Shdr& relocations, const Elf64_Shdr& data)
 {

@@ -8,7 +8,7 @@ Lisp_Object equal(Lisp_Object a, Lisp_Object b);
 
 // ---- Sorting
 
-// X is from the second of two sorted lists, Y from the first. A negative result means that Y goes first.
+// Compares X, from the second of two sorted lists, with Y, from the first. Negative: Y goes first.
 using compare_function = int (*)(Lisp_Object x, Lisp_Object y, Lisp_Object argument);
 Lisp_Object sort_list_with_compare(Lisp_Object list, Lisp_Object argument,
                                    compare_function compare);

@@ -105,7 +105,7 @@ static void print_crash_report(int signal_number)
                     "these.  Ask your system administrator if you need more help.)\n");
 }
 
-// Only reports errors in STEP: nothing can handle them, and the other steps must still run.
+// Runs STEP, and only reports its errors: nothing handles them, and the other steps must still run.
 template <class Step> static void take_exit_step(Step step)
 {
     bool failed;
@@ -135,7 +135,7 @@ void prepare_for_exit(int signal_number, Lisp_Object, bool has_saved)
     preparing_for_armageddon = 1;
     inhibit_quit = t;
     give_out_memory_reserve();
-    // The cause may have been runaway recursion.
+    // The program may be ending because of runaway recursion.
     eval_depth = 0;
     max_specpdl_size = std::max(max_specpdl_size, binding_depth() + 1000);
     if (!has_saved)

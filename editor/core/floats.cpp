@@ -55,7 +55,7 @@ double number_to_double(Lisp_Object x)
                                                 : list_of_two(operation, first));
 }
 
-// errno gives the class of the error, the flags distinguish range errors.
+// errno gives the class of the error, and the exception flags the kind of a range error.
 static Lisp_Object math_condition()
 {
     if (errno == EDOM)
@@ -169,7 +169,7 @@ static double trunc_of(double x)
     return std::trunc(x);
 }
 
-// The names of the functions above, for errors.
+// The names of the library's functions, for errors.
 template <double (*function)(double)> constexpr const char* library_name = "";
 template <> constexpr const char* library_name<acos_of> = "acos";
 template <> constexpr const char* library_name<asin_of> = "asin";
@@ -311,7 +311,8 @@ static int64_t floor_division(int64_t number, int64_t divisor)
 }
 
 // (floor NUMBER &optional DIVISOR)
-// Return the largest integer that is not above NUMBER, or above NUMBER divided by DIVISOR.
+// Return the largest integer that is not above NUMBER.
+// If DIVISOR is given, first divide NUMBER by it.
 static Lisp_Object floor(Lisp_Object number, Lisp_Object divisor)
 {
     if (divisor == nil)

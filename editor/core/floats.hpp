@@ -1,4 +1,4 @@
-// Numbers as doubles, and doubles as integers.
+// Converting numbers to doubles, and doubles to integers.
 #pragma once
 
 #include "core/object.hpp"

@@ -22,7 +22,7 @@ void hashtable_remove_if_c(bool (*predicate)(Lisp_Object key, Lisp_Object value,
 uint32_t hash_object_for_equal(Lisp_Object object, int depth);
 uint32_t hash_bytes(const void* bytes, int size);
 
-// For the collector. The first function marks what weak tables must keep, and returns whether it marked
-// anything; the second removes all other entries.
+// For the collector: marks the entries that weak tables must keep. Returns whether it marked anything.
 bool weak_hashtables_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mark);
+// For the collector: removes all entries of weak tables that are not marked.
 void weak_hashtables_prune(bool (*is_marked)(Lisp_Object));

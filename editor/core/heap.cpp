@@ -117,8 +117,8 @@ static int free_count;                              // the number of free blocks
 static int lowest_free;                             // no block below this one is free
 static uint64_t free_blocks[arena_blocks / 64 + 1]; // all 0 from heap_limit on
 
-// For each word of free_blocks, an upper bound for the length of the free runs that start in it. Searches
-// skip words whose bound is too low for them, and lower bounds that are too high.
+// For each word of free_blocks, an upper bound for the length of the free runs that start in it. A
+// search skips words whose bound is too small, and corrects bounds that are too large.
 static uint16_t longest_run[arena_blocks / 64 + 1];
 
 static int next_free(int from)
@@ -133,7 +133,7 @@ static int next_free(int from)
     return word * 64 + std::countr_zero(bits);
 }
 
-// Returns the first busy block from FROM on. If there is none below ENOUGH, returns any number from ENOUGH on.
+// Returns the first busy block from FROM on. If there is none below ENOUGH, returns ENOUGH or more.
 static int next_busy(int from, int enough = arena_blocks)
 {
     int word = from / 64;
@@ -268,7 +268,7 @@ struct heap_entry {
     uint16_t count; // type 0: blocks; type k: free fragments
     // The other fields are for type k only.
     uint16_t next, previous; // in the list of blocks that have free fragments of this size
-    uint16_t released;       // the fragment released last; it holds the number of the previous one
+    uint16_t released;       // the fragment released last; it contains the number of the one before
     uint16_t untouched;      // no fragment from here on was ever in use
 };
 

@@ -7,7 +7,7 @@
 
 #include <cstddef>
 
-// A block in the arena, whatever its size; null when the arena is full. Do not `realloc' it.
+// Allocates a block in the arena, whatever its size; null if the arena is full. Do not `realloc' it.
 void* arena_malloc(size_t size);
 
 // The numbers of used and unused bytes in the arena.

@@ -174,7 +174,7 @@ Lisp_Object string_lessp(Lisp_Object a, Lisp_Object b)
     return box_bool(order < 0 || (order == 0 && x.size < y.size));
 }
 
-// The place of a string's modification tick in its property slot.
+// The place of a string's modification tick, or where to insert it.
 static Lisp_Object* tick_place(Lisp_Object string)
 {
     Lisp_Object* place = &as_string(string).plist;
@@ -298,7 +298,8 @@ static Lisp_Object join_into_list(int count, Lisp_Object* arguments, Lisp_Object
     return head;
 }
 
-// There is room for TOTAL elements. An error handler may have made a list longer since they were counted.
+// Calls STORE with the index and value of each element, but only for the first TOTAL ones: an error
+// handler may have made a list longer since the elements were counted.
 template <class Store>
 static void store_elements(int count, Lisp_Object* arguments, int total, Store store)
 {

@@ -52,7 +52,7 @@ Lisp_Object remrassq_unchecked(Lisp_Object value, Lisp_Object alist);
 Lisp_Object assoc_quit_inhibited(Lisp_Object key, Lisp_Object alist);
 Lisp_Object remassoc_quit_inhibited(Lisp_Object key, Lisp_Object alist);
 
-// A string's property slot holds, in this order and each only if needed: a cons with its extent-info record,
-// a cons with its modification tick, the property list.
+// `plist' of a lisp_string is (EXTENT-INFO TICK . PROPERTY-LIST). The tick counts changes of the text.
+// Strings without extents have no EXTENT-INFO, unchanged ones no TICK.
 void bump_string_modified_tick(Lisp_Object string);
 void reject_compiled_function_sequence(const char* name, Lisp_Object object);

@@ -1,8 +1,8 @@
 // Buffer-local bindings of ordinary variables.
 //
-// A buffer keeps its bindings in an alist. The variable's record caches the binding of one buffer. While it
-// does, `current_value' is valid, and the place it came from (the buffer's binding, or the default if it has
-// none) is out of date until the value is written back.
+// A buffer keeps its bindings in an alist. The variable's record caches the value for one buffer in
+// `current_value'. Changes reach the buffer's alist, or `default_value' if the buffer has no
+// binding, only when the record caches the value for another buffer.
 
 #include "core/local_variables.hpp"
 
@@ -41,7 +41,7 @@ static void store_cached(Lisp_Object symbol, symbol_value_buffer_local& local, L
         local.current_value = value;
 }
 
-// A native variable used as the cache must be able to hold the value of every buffer.
+// If the cache is a native variable, it must be able to hold the value for every buffer.
 static void check_storable(Lisp_Object symbol, const symbol_value_buffer_local& local,
                            Lisp_Object value)
 {
@@ -146,7 +146,8 @@ static void check_may_be_buffer_local(Lisp_Object symbol, Lisp_Object operation)
         signal_error_with_object("Symbol may not be buffer-local", symbol);
 }
 
-// Follows aliases and calls handlers. Returns nil if a handler did everything.
+// Returns the variable that SYMBOL is an alias of, or SYMBOL. Returns nil if a value handler has
+// made it local.
 static Lisp_Object variable_to_make_local(Lisp_Object symbol, Lisp_Object operation)
 {
     check_symbol(symbol);

@@ -15,13 +15,15 @@ extern constinit struct variable_operations {
         kill_console_local_variable{"kill-console-local-variable"};
 } operations;
 
-// The value in B, or the forward record that leads to it. With SWAP_IN, the value for B is cached.
+// Returns the value in B, or the forward record of the native variable that holds it. If SWAP_IN is
+// true, first caches the value for B. BINDING is B's binding or nil; if FIND_BINDING is true, it is
+// looked up instead.
 Lisp_Object read_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, buffer* b,
                               bool swap_in, Lisp_Object binding, bool find_binding);
 void set_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, Lisp_Object value);
 void set_buffer_local_default(Lisp_Object symbol, symbol_value_buffer_local& local,
                               Lisp_Object value);
-// Makes the slot in RECORD follow the default again, if there is one.
+// Makes RECORD follow the variable's default again, if the mode of the variable's slot allows that.
 void reset_slot(const slot_family& family, void* record, Lisp_Object symbol,
                 const symbol_value_forward& forward);
 void define_local_variable_primitives();

@@ -20,7 +20,7 @@ constexpr int most_negative_integer = -134217728;
 struct Lisp_Object {
     uint32_t word;
 
-    // `eq'.
+    // Lisp's `eq'.
     friend constexpr bool operator==(Lisp_Object a, Lisp_Object b) { return a.word == b.word; }
 
     // Reads only the three tag bits, so it also works on marked words, which the collector sees.
@@ -93,7 +93,7 @@ inline Lisp_Object make_pointer(const void* address, lisp_tag tag)
 
 // ---- Record types
 
-// Mark methods call it on every field except one, and return that one.
+// Marks a value. Mark methods call it on every field except one, which they return to be marked.
 using mark_function = void (*)(Lisp_Object);
 
 struct record_type {
@@ -113,9 +113,9 @@ struct record_type {
     bool is_basic = false;          // not an lcrecord
 };
 
-// These fail an assertion when called. The first belongs to the marked twin of each type, the second to
-// types whose records are static data.
+// The finalize method of `marked' in each record_type_pair. It fails an assertion when called.
 void marked_twin_sentinel(void* record, bool for_disksave);
+// The mark method of types whose records are static data. It fails an assertion when called.
 Lisp_Object never_marked_sentinel(Lisp_Object record, mark_function mark);
 
 // A type, followed by its marked twin: a record is marked by setting its type to the twin.

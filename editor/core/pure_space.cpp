@@ -22,7 +22,7 @@ bool purify_flag;
 int pure_bytes_used;
 
 static int64_t overflow_bytes; // bytes requested after the space was full
-static bool name_sharing;      // equal strings share a symbol's name
+static bool name_sharing;      // strings that equal a symbol's name are replaced by it
 static bool copying_constants;
 
 // Uninterned symbols that pure space refers to. The collector does not scan pure space, so they are kept

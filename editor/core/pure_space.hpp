@@ -1,5 +1,5 @@
-// Pure space: constants of the preloaded library, copied into an area that a dumped program shares,
-// never marks and does not modify.
+// Pure space: an area for constants of the preloaded library. A dumped program never marks or
+// modifies them, so its processes share this memory.
 #pragma once
 
 #include "core/object.hpp"
@@ -21,8 +21,8 @@ inline bool is_pure_object(Lisp_Object x)
 }
 
 Lisp_Object purecopy(Lisp_Object x);
+// If NO_COPY is true, these strings refer to TEXT, which must be static.
 Lisp_Object pure_string_from_bytes(const char* text, int length, Lisp_Object plist, bool no_copy);
-// Makes a string for the name of a new symbol.
 Lisp_Object pure_symbol_name_string(const char* text, int length, bool no_copy);
 Lisp_Object cons_in_pure_space(Lisp_Object car, Lisp_Object cdr);
 Lisp_Object pure_list_from_array(int count, Lisp_Object* values);

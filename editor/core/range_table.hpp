@@ -8,7 +8,7 @@ Lisp_Object get_range_table(Lisp_Object position, Lisp_Object table, Lisp_Object
 Lisp_Object put_range_table(Lisp_Object start, Lisp_Object end, Lisp_Object value,
                             Lisp_Object table);
 Lisp_Object clear_range_table(Lisp_Object table);
-// If VALUE is the unbound marker, removes the range.
+// Sets the value of the integers from FIRST to LAST. If VALUE is the unbound marker, removes them.
 void range_table_store(Lisp_Object table, int first, int last, Lisp_Object value);
 
 // A table as one block of bytes that can be copied to any address. The functions that read it first move its

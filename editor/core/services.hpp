@@ -22,9 +22,10 @@ struct window;
 
 console* selected_console_or_null(); // null before start-up has finished
 bool is_console(Lisp_Object x);
-// Writes to a terminal or stream device at once.
+// Writes to a terminal, or to the standard output or error of a stream device.
 void write_to_device(Lisp_Object device, bool standard_output, const char* text, int length);
-extern Lisp_Object command_start_buffer; // the buffer and point when the running command began
+// The current buffer and its point when the running command began.
+extern Lisp_Object command_start_buffer;
 extern int command_start_point;
 extern int next_event_count;
 
@@ -33,14 +34,14 @@ void really_early_error_handler(Lisp_Object condition); // for errors before the
 void print_error_in_batch_mode(Lisp_Object condition);
 void remove_every_console();
 void all_consoles_restore_modes();
-// The terminal on which the editor was started. Its console may have been deleted.
+// Whether the terminal on which the editor was started still has a console.
 bool controlling_console_is_live();
-// Whether that terminal was closed while the editor is still used at another terminal or display.
+// Whether the terminal on which the editor was started is closed, but the editor is used elsewhere.
 bool is_used_at_other_terminals();
 void controlling_console_enter_editor_modes();
 void controlling_console_restore_modes();
 void controlling_console_redraw(); // at the next redisplay
-// While this is enabled, devices send SIGPOLL when there is input.
+// From now on, devices send SIGPOLL when there is input.
 void devices_enable_input_signals();
 void devices_disable_input_signals();
 void empty_event_resource();
@@ -68,7 +69,7 @@ struct question {
     question* outer;   // the question asked before this one, or null
 };
 question* question_in(Lisp_Object place); // the innermost one in a window or buffer, or null
-// Moves the questions from the minibuffer window FROM to the one of FRAME, or to none if FRAME is nil.
+// Moves all questions from the minibuffer window FROM to that of FRAME, or to none if FRAME is nil.
 void move_questions(Lisp_Object from, Lisp_Object frame);
 bool selected_frame_asks(); // whether a message would hide a question in the selected frame
 
@@ -136,7 +137,7 @@ bool is_frame(Lisp_Object x);
 frame* resolve_frame_arg(Lisp_Object frame_or_nil); // nil: the selected one; signals if it is dead
 frame* selected_frame_or_error();
 void for_each_frame(void (*function)(frame* f, void* data), void* data);
-// The conses of buffer_name_list in the frame's own order: the most recently used buffer first.
+// The frame's list of (NAME . BUFFER) for all live buffers, the most recently used there first.
 Lisp_Object& frame_buffer_list(frame* f);
 Lisp_Object frame_buffer_predicate(frame* f);
 Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frame, Lisp_Object devices);
@@ -147,7 +148,7 @@ Lisp_Object show_collection_pointer(Lisp_Object frame);
 void show_mouse_pointer(Lisp_Object frame, Lisp_Object pointer);
 Lisp_Object get_face(Lisp_Object face_or_name); // signals if there is none
 Lisp_Object face_name(Lisp_Object face);
-int face_cache_index_for_extents(window* w, extent_span_view* view); // for their merged faces
+int face_cache_index_for_extents(window* w, extent_span_view* view);
 bool display_object_is_dead(Lisp_Object x); // frames, windows, devices, consoles
 void remove_dead_specifier_locales();
 void sweep_specifier_chain(bool (*is_marked)(Lisp_Object));
@@ -183,7 +184,7 @@ using signal_handler = void (*)(int);
 signal_handler install_signal_handler(int signal_number, signal_handler handler);
 void install_fatal_signal_handlers();
 constexpr size_t fatal_signal_stack_size = 4 << 20;
-void stop_own_process_group(); // until it is continued
+void stop_own_process_group(); // returns when the group is continued
 int check_async_happenings();
 int quit_check_if_signalled();
 extern int quit_check_inhibited;

@@ -25,8 +25,8 @@
 int initialized;
 bool noninteractive;
 
-// 0 in the first run of the undumped program, N + 1 after run-quill-from-tquill with N arguments, -1 later
-// and in a dumped program.
+// The number of words on the new command line, from `run-quill-from-tquill' until the restart.
+// Before that, 0. After the restart, and in a dumped program, -1.
 static int restart_argc;
 static char** restart_argv;
 

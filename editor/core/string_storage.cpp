@@ -1,6 +1,6 @@
-// Strings have a fixed-size header each. Short texts are packed into shared blocks, long ones have their own
-// heap blocks. The address of its header precedes each text in a shared block, so that the collector can walk
-// the block and compact it.
+// Each string has a header of fixed size. Short texts are packed into shared blocks, long ones have
+// their own heap blocks. In a shared block, each text follows the address of its header, so that
+// the collector can walk the block and compact it.
 
 #include "core/string_storage.hpp"
 
@@ -14,7 +14,8 @@
 constexpr int text_block_bytes = 8180;
 constexpr uint32_t free_entry = 0xffffffff;
 
-// `string' is free_entry in a free entry; then the entry's full size follows.
+// A text in a shared block, after the address of its header. In a free entry, `string' is
+// free_entry, and the entry's full size follows.
 struct string_text_entry {
     uint32_t string;
     char text[];

@@ -7,12 +7,13 @@ extern Lisp_Object standard_obarray;
 extern Lisp_Object obarray; // the value of the Lisp variable
 
 uint32_t obarray_hash(const char* name, int length);
-// Returns the symbol with that name, or if there is none, the index of the name's bucket as an integer.
+// Returns the symbol named NAME, or if there is none, the index of the name's bucket as an integer.
 Lisp_Object obarray_lookup(Lisp_Object obarray, const char* name, int length);
 Lisp_Object intern_zstring(const char* name);
 void for_each_obarray_symbol(Lisp_Object obarray, void (*function)(Lisp_Object symbol, void* data),
                              void* data);
-// Follows the function cells from a symbol. At a void one, signals an error or returns the unbound marker.
+// Follows symbols through their function definitions. If one is void, signals an error or returns
+// the unbound marker.
 Lisp_Object follow_function_indirection(Lisp_Object object, bool error_if_void);
 
 Lisp_Object intern(Lisp_Object string, Lisp_Object obarray);

@@ -229,7 +229,6 @@ static bool is_constant_kind(value_kind kind)
     }
 }
 
-// Runs before every store, so constants are never stored to.
 static void check_not_constant(Lisp_Object symbol, Lisp_Object value, Lisp_Object operation)
 {
     Lisp_Object cell = value_cell_for_operation(symbol, operation);

@@ -61,14 +61,14 @@ inline bool has_own_value_cell(Lisp_Object x)
            (as_symbol(x).value == unbound_marker || !is_symbol_value_record(as_symbol(x).value));
 }
 
-// A kind of record (buffers, consoles) with slots that variables are forwarded to. A forward record points
-// to its slot in MODES; the slot has the same offset in every record of the family. The mode is an integer.
-// A positive mode is a bit in the record's local flags: while it is set, the record has its own value, else
-// it follows the default. With any other mode, the record always has its own value.
+// A kind of record, buffers or consoles, with slots for the values of Lisp variables.
 struct slot_family {
+    // A record whose slots hold the variables' modes. A positive mode is a bit in the local flags
+    // of each record: while it is set, the record has its own value, else it follows the default.
+    // With any other mode, each record always has its own value.
     void* modes;
-    void* defaults;
-    int flags_offset;
+    void* defaults;   // a record whose slots hold the default values
+    int flags_offset; // of the local flags in each record
     // Calls FUNCTION for each live record.
     void (*for_each)(void (*function)(void* record, void* data), void* data);
 
@@ -88,7 +88,7 @@ extern slot_family console_slot_family; // console/
 
 // The current value, or the unbound marker if the variable is void.
 Lisp_Object symbol_current_value(Lisp_Object symbol);
-// For variables of higher layers, which do not exist in a program without these layers.
+// The current value, or nil if the variable is void, as it is without the layer that defines it.
 inline Lisp_Object symbol_value_or_nil(Lisp_Object symbol)
 {
     Lisp_Object value = symbol_current_value(symbol);

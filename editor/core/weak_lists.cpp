@@ -64,7 +64,7 @@ Lisp_Object new_weak_list(weak_list_kind kind)
     return all_weak_lists = to_lisp(record);
 }
 
-// ---- The collector's passes. The conses of the list itself are marked without their cars
+// ---- The collector's passes. They mark conses one by one: `mark' would mark the elements too
 
 static bool element_stays(weak_list_kind kind, Lisp_Object element, bool (*is_marked)(Lisp_Object))
 {

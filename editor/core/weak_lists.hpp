@@ -15,7 +15,7 @@ struct weak_list {
 
 Lisp_Object new_weak_list(weak_list_kind kind);
 
-// For the collector. The first function marks what weak lists must keep, and returns whether it marked
-// anything; the second removes all other elements.
+// For the collector: marks the elements that weak lists must keep. Returns whether it marked anything.
 bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mark);
+// For the collector: removes all elements of weak lists that are not marked.
 void weak_lists_prune(bool (*is_marked)(Lisp_Object));

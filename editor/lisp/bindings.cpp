@@ -33,7 +33,7 @@ static void resize(int size)
 
 static inline void push(Lisp_Object symbol, Lisp_Object saved, unwind_function function);
 
-// Adds room beyond the limit for handling the error, until the stack is unwound.
+// Signals an error. Its handlers may use more of the stack than the limit allows.
 static void signal_overflow()
 {
     constexpr int reserve = 200;
@@ -129,7 +129,7 @@ void bind_with_care(Lisp_Object symbol, Lisp_Object value)
              restore_buffer_local_binding);
     else
         push(symbol, buffer_to_lisp(b), kill_buffer_local_binding);
-    // If this signals an error, the entry is undone as usual.
+    // If this signals an error, the entry on the binding stack is undone as usual.
     set(symbol, value);
 }
 

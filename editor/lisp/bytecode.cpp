@@ -212,8 +212,8 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
     const lisp_string& code = as_string(instructions);
     const lisp_vector& constants = as_vector(constants_vector);
 
-    // The frame is on the value stack, for the collector. value_stack_top is valid only while something runs
-    // that may start a collection, so the unused part of the frame is not cleared.
+    // The frame is on the value stack, which the collector marks up to value_stack_top. This is set to the
+    // end of the used part before anything that may start a collection, so the rest need not be cleared.
     Lisp_Object* const frame = value_stack_top;
     if (__builtin_expect(size + 2 > value_stack_limit - frame, 0))
         value_stack_overflow();

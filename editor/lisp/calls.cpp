@@ -71,7 +71,7 @@ static Lisp_Object eval_form_in_buffer(buffer* b, Lisp_Object form)
 
 struct trapped_call {
     const char* warning_text;
-    Lisp_Object hook = nil; // the hook variable that an error sets to nil; nil: none
+    Lisp_Object hook = nil; // a hook variable to set to nil after an error, or nil
     bool allow_quit = false;
 };
 

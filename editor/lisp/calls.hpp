@@ -40,8 +40,9 @@ Lisp_Object set_buffer_if_live(Lisp_Object buffer);
 // Makes B current during the call.
 Lisp_Object call_lisp_in_buffer(buffer* b, int count, Lisp_Object* function_and_arguments);
 
-// After an error, these functions queue a warning that begins with WARNING_TEXT (may be null), and return
-// the unbound marker.
+// After an error, these functions queue a warning that begins with WARNING_TEXT (may be null), and
+// return the unbound marker. They inhibit quitting, unless ALLOW_QUIT is true. But a call that
+// still runs a second after C-g is quit, since it may never end.
 Lisp_Object eval_in_buffer_trapping_errors(const char* warning_text, buffer* b, Lisp_Object form);
 Lisp_Object call_lisp_0_trapping_errors(const char* warning_text, Lisp_Object function);
 Lisp_Object call_lisp_1_trapping_errors(const char* warning_text, Lisp_Object function,
@@ -52,13 +53,12 @@ Lisp_Object run_hook_trapping_errors(const char* warning_text, Lisp_Object hook_
 Lisp_Object run_hook_disabling_on_error(const char* warning_text, Lisp_Object hook_symbol,
                                         bool allow_quit);
 
-// These functions also inhibit quitting, unless ALLOW_QUIT is true. But a call that still runs a second after C-g
-// is quit, since it may never end.
 bool trapped_call_inhibits_quit();
 bool trapped_call_must_be_quit(); // call this only while `quit-flag' is set
 
-// Watches a call of a hook or a filter, which the editor repeats by itself. If C-g ends the call after a second, its
-// function seems endless: the caller switches it off, or it would lock the user out again and again.
+// Watches a call of a hook or a filter, which the editor repeats by itself. If C-g ends the call
+// after a second or more, the function seems endless. Then the caller switches it off, so that it
+// cannot lock the user out again.
 struct call_watch {
     int started; // milliseconds
     uint32_t quits_before;

@@ -84,8 +84,7 @@ void check_native_stack()
     signal_error_formatted("Lisp nesting exceeds the native stack");
 }
 
-// Does what is due before a call: a quit check, a collection, or both.
-__attribute__((noinline, cold)) static void attend(Lisp_Object form)
+__attribute__((noinline, cold)) static void quit_check_and_collect(Lisp_Object form)
 {
     gc_protect guard(form);
     quit_check();
@@ -93,11 +92,11 @@ __attribute__((noinline, cold)) static void attend(Lisp_Object form)
         collect_garbage();
 }
 
-static inline void attend_if_due(Lisp_Object form)
+static inline void quit_check_and_collect_if_due(Lisp_Object form)
 {
     bool due = (async_event_pending != 0) | (quit_flag != nil) | collection_is_due();
     if (__builtin_expect(due, 0))
-        attend(form);
+        quit_check_and_collect(form);
 }
 
 __attribute__((noinline, cold)) static void eval_depth_exceeded()
@@ -197,8 +196,9 @@ static int count_arguments(Lisp_Object list)
     return tail == nil ? count : unbox_int(length(list));
 }
 
-// Evaluates COUNT arguments onto the value stack, which protects them from the collector. While one is
-// evaluated, its place protects the rest of the list, which the evaluation may remove from the form.
+// Evaluates COUNT arguments onto the value stack, which protects them from the collector. While an
+// argument is evaluated, its place on the stack holds the rest of LIST, as Lisp code may remove
+// that from the form.
 static inline Lisp_Object* eval_arguments(Lisp_Object list, int count)
 {
     Lisp_Object* args = value_stack_top;
@@ -246,7 +246,7 @@ static Lisp_Object run_lambda_unevaluated(Lisp_Object function, int count, Lisp_
     return run_lambda_with_args(function, count, args);
 }
 
-// FUNCTION is neither a primitive nor a compiled function.
+// For a lambda expression, a macro or an autoload as FUNCTION.
 static Lisp_Object eval_list_function(Lisp_Object function, Lisp_Object* form, int count,
                                       backtrace_record& call);
 
@@ -299,7 +299,7 @@ Lisp_Object eval(Lisp_Object form)
         Lisp_Object value = as_symbol(form).value;
         return is_symbol_value_record(value) ? symbol_value(form) : value;
     }
-    attend_if_due(form);
+    quit_check_and_collect_if_due(form);
     check_native_stack();
     if (__builtin_expect(++eval_depth > max_lisp_eval_depth, 0))
         eval_depth_exceeded();
@@ -364,7 +364,7 @@ static Lisp_Object call_function(int count, Lisp_Object* args)
 
 Lisp_Object funcall_core(int nargs_total, Lisp_Object* args)
 {
-    attend_if_due(nil);
+    quit_check_and_collect_if_due(nil);
     check_native_stack();
     if (__builtin_expect(++eval_depth > max_lisp_eval_depth, 0))
         eval_depth_exceeded();

@@ -193,8 +193,9 @@ namespace {
 struct interactive_call {
     Lisp_Object function, prefix, keys;
     Lisp_Object prompt = nil;
-    // These arrays have one element for each argument: its value, its text for prompts, its call for the history.
-    Lisp_Object *arguments, *visible, *places;
+    Lisp_Object* arguments; // the value of each argument
+    Lisp_Object* visible;   // the text of each argument for later prompts
+    Lisp_Object* places;    // the function to record in the history instead of each value, or nil
     int index = 0;
     int mouse_events = 0; // used by the letter e
     bool asked = false;

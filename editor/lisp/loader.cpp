@@ -73,7 +73,7 @@ struct file_search {
     Lisp_Object* found; // receives the file's full name
 };
 
-// Returns -1 if DIRECTORY contains none of the candidates.
+// Looks in DIRECTORY for the name with each suffix. Returns -1 if there is no such file.
 static int try_directory(const file_search& search, Lisp_Object directory)
 {
     Lisp_Object expanded = expand_file_name(search.name, directory);

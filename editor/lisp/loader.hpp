@@ -3,9 +3,10 @@
 
 #include "core/object.hpp"
 
-// SUFFIXES is separated by colons; each is tried in turn. If MODE is negative, opens the first match for
-// reading and returns its descriptor; else tests access with that mode and returns 0. Returns -1 if nothing
-// matches. FOUND (may be null) receives the name.
+// Looks in each of DIRECTORIES for NAME with each of SUFFIXES, which colons separate. If MODE is
+// negative, opens the first file found for reading and returns its descriptor. Else returns 0 for a
+// file that allows access with MODE. Returns -1 if there is no file. FOUND (may be null) receives
+// the file's full name.
 int search_path_for_file(Lisp_Object directories, Lisp_Object name, const char* suffixes,
                          Lisp_Object* found, int mode);
 Lisp_Object load_internal(Lisp_Object file, Lisp_Object noerror, Lisp_Object nomessage,

@@ -113,7 +113,7 @@ void print_stream_emit(Lisp_Object target, const char* text, Lisp_Object string,
     } else if (target == t || target == nil) {
         print_bytes_to_stdio(stdout, source(), length);
     } else {
-        // The function may move the text, so its address is determined for each byte.
+        // TARGET is a function that may move the text, so the address is determined for each byte.
         for (int i = 0; i < length; ++i)
             call_lisp_1(target, box_char((unsigned char)source()[i]));
     }

@@ -377,7 +377,8 @@ static bool is_load_reference(Lisp_Object x)
     return is_cons(x) && current_load_file != nil && car_of(x) == current_load_file;
 }
 
-// Returns what replaces a reference to the file being loaded, while the library is built in.
+// Converts a reference to the file being loaded for the dumped program: to 0 if the text will be in
+// the documentation file, else to a reference relative to `doc-directory'.
 static Lisp_Object dumped_reference(Lisp_Object reference)
 {
     if (internal_doc_file_name == nil)

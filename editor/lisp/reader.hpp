@@ -15,7 +15,7 @@ Lisp_Object read_from_string(Lisp_Object string, Lisp_Object start, Lisp_Object 
 // ---- Shared with the loader
 
 extern Lisp_Object current_load_file;           // the value of #$
-extern Lisp_Object pending_doc_references;      // to be replaced by their texts after this form
+extern Lisp_Object pending_doc_references;      // replaced by their texts when a form has been read
 extern Lisp_Object pending_function_annotation; // the annotation for the next function that is read
 extern Lisp_Object standard_input;
 extern bool load_force_doc_strings;

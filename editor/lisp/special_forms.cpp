@@ -23,9 +23,9 @@ static constinit struct {
         variable_documentation{"variable-documentation"};
 } symbols;
 
-// `eval' protects the first cell of a special form's arguments. Lisp code may cut off the following cells
-// while the form still needs them, so the form keeps them on the value stack. This needs no destructor, as
-// the evaluator's frames require.
+// Protects X from the collector until the caller resets value_stack_top. A special form protects
+// its remaining arguments, as Lisp code may remove them from the form. gc_protect has a destructor,
+// which the evaluator avoids.
 static inline Lisp_Object* keep(Lisp_Object x)
 {
     Lisp_Object* place = value_stack_take(1);
@@ -294,7 +294,7 @@ static Lisp_Object define_variable(Lisp_Object args, bool always)
     if (rest != nil) {
         if (cdr(rest) != nil && cdr(cdr(rest)) != nil)
             signal_error_formatted("too many arguments");
-        // If the variable is void but the caller of `load' has bound it, it gets the value when that binding ends.
+        // If the variable was void before its current bindings, it gets the value when they end.
         bool void_now = symbol_default_value(symbol) == unbound_marker;
         if (always || void_now || value_outside_bindings(symbol) == unbound_marker) {
             Lisp_Object value = eval(car(rest));
@@ -364,7 +364,7 @@ static Lisp_Object unwind_protect(Lisp_Object args)
 }
 
 // (condition-case VAR BODYFORM &rest HANDLERS)
-// Evaluate BODYFORM; if it signals an error that HANDLERS name, evaluate that handler.
+// Evaluate BODYFORM; if it signals an error, evaluate the first of HANDLERS that names it.
 // Each handler is (CONDITION-NAME BODY...); instead of the name, it can have a
 // list of names or t. If VAR is not nil, it is bound to (ERROR-SYMBOL . DATA)
 // while BODY is evaluated.

@@ -27,7 +27,7 @@ void register_symbols_print();
 void register_variables_print();
 void register_symbols_lread();
 void register_variables_lread();
-void lread_init_load_path(); // for every start
+void lread_init_load_path(); // at every start
 
 void define_reader_primitives();
 void define_reader_variables();
