@@ -3,6 +3,7 @@
 #include "core/lists.hpp"
 #include "core/quit.hpp"
 #include "lisp/bindings.hpp"
+#include "lisp/catch.hpp"
 #include "system/output_file.hpp"
 #include "system/start_up_steps.hpp"
 #include "text/positions.hpp"
@@ -65,6 +66,22 @@ static void annotate(written_text& text, Lisp_Object function, Lisp_Object forma
     text.annotations = merge_sorted_lists(text.annotations, found, nil, order);
 }
 
+// For auto-saving: text without these annotations is better than no text.
+static void annotate_unless_error(written_text& text, Lisp_Object function)
+{
+    Lisp_Object original = current_buffer();
+    gc_protect guard(original);
+    bool failed;
+    call_with_every_error_caught(
+        [&] {
+            annotate(text, function, nil);
+            return nil;
+        },
+        &failed);
+    if (failed)
+        set_buffer_if_live(original);
+}
+
 // The functions may make another buffer current, whose text is then written instead.
 static void collect_annotations(written_text& text)
 {
@@ -73,13 +90,11 @@ static void collect_annotations(written_text& text)
                               : current_buffer_record->file_format;
     Lisp_Object functions = annotate_functions;
     gc_protect guard(formats, functions, text.start, text.end, text.annotations);
-    for (; is_cons(functions); functions = cdr_of(functions)) {
-        // A name without a function is skipped while auto-saving. `write-region' asks the user about it.
-        Lisp_Object function = car_of(functions);
-        if (!auto_saving_in_progress || !is_symbol(function) ||
-            as_symbol(function).function != unbound_marker)
-            annotate(text, function, nil);
-    }
+    for (; is_cons(functions); functions = cdr_of(functions))
+        if (auto_saving_in_progress)
+            annotate_unless_error(text, car_of(functions));
+        else
+            annotate(text, car_of(functions), nil);
     for (; is_cons(formats); formats = cdr_of(formats))
         annotate(text, symbols.format_annotate_function, car_of(formats));
 }

@@ -65,6 +65,17 @@
             (set-buffer "in-text")
             (set-buffer-modified-p nil)))))
 
+(check "functions for annotations that fail do not prevent auto-saving"
+       "<xx1"
+       (in-saved-buffer 2
+         (insert "1")
+         (let ((write-region-annotate-functions
+                '((lambda (start end) (set-buffer (get-buffer-create "other")) (error "No"))
+                  no-such-function
+                  (lambda (start end) (list (cons start "<"))))))
+           (do-auto-save t))
+         (file-text "#f#")))
+
 (check "a buffer that has shrunk a lot is not auto-saved at once, except without messages"
        '((4000 t 4000) (-1 nil 4000) (4000 t 4000))
        (mapcar '(lambda (sizes)
