@@ -89,7 +89,7 @@ static void* checked(void* block, size_t size)
     return block;
 }
 
-static void spare_reserve(size_t size)
+static void check_arena_room(size_t size)
 {
     if (arena_room() < reserve + size)
         signal_memory_exhausted();
@@ -97,17 +97,17 @@ static void spare_reserve(size_t size)
 
 void* checked_malloc(size_t size)
 {
-    spare_reserve(0);
+    check_arena_room(0);
     return checked(std::malloc(size), size);
 }
 void* checked_malloc_zeroed(size_t size)
 {
-    spare_reserve(0);
+    check_arena_room(0);
     return checked(std::calloc(size, 1), size);
 }
 void* checked_realloc(void* block, size_t size)
 {
-    spare_reserve(0);
+    check_arena_room(0);
     return checked(std::realloc(block, size), size);
 }
 void checked_free(void* block)
@@ -143,7 +143,7 @@ char* checked_strdup(const char* text)
 
 void* alloc_lisp_memory(size_t size)
 {
-    spare_reserve(size);
+    check_arena_room(size);
     return checked(arena_malloc(size), size);
 }
 

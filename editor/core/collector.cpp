@@ -281,7 +281,7 @@ static void mark_roots()
     mark_all_reached();
 }
 
-static void settle_weak_structures()
+static void process_weak_structures()
 {
     while (weak_hashtables_mark_reachable(object_is_marked, mark_lisp_value) |
            weak_lists_mark_reachable(object_is_marked, mark_lisp_value)) {
@@ -482,7 +482,7 @@ void collect_garbage()
     empty_event_resource();
     remove_dead_specifier_locales();
     mark_roots();
-    settle_weak_structures();
+    process_weak_structures();
     size_t use_before = arena_use();
     sweep_everything();
     if (constexpr size_t much = 16 << 20; use_before > arena_use() + much)

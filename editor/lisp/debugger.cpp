@@ -23,7 +23,7 @@ static constinit struct {
         stack_trace_on_signal{"stack-trace-on-signal"};
 } symbols;
 
-static bool wants(Lisp_Object variable, Lisp_Object conditions)
+static bool includes(Lisp_Object variable, Lisp_Object conditions)
 {
     if (!is_cons(variable))
         return variable != nil;
@@ -33,8 +33,8 @@ static bool wants(Lisp_Object variable, Lisp_Object conditions)
     return false;
 }
 
-// Switches stack traces and the debugger off, so that an error in them does not start them again.
-static void bind_everything_off()
+// So that an error in a stack trace or in the debugger does not start them again.
+static void bind_debugger_variables_to_nil()
 {
     for (const symbol_global* symbol : {&symbols.debug_on_error, &symbols.stack_trace_on_error,
                                         &symbols.debug_on_signal, &symbols.stack_trace_on_signal})
@@ -44,23 +44,23 @@ static void bind_everything_off()
 static void show_stack_trace(signal_record& record)
 {
     int depth = binding_depth();
-    bind_everything_off();
+    bind_debugger_variables_to_nil();
     call_with_output_to_temp_buffer(
         "*Backtrace*", [](Lisp_Object) { return backtrace(nil, t); }, nil, nil);
     unwind_to_depth(depth);
     record.stack_trace_shown = true;
 }
 
-static bool wants_debugger(const signal_record& record, Lisp_Object variable)
+static bool enables_debugger(const signal_record& record, Lisp_Object variable)
 {
     return record.symbol == errors.quit ? debug_on_quit || debug_next_quit
-                                        : wants(variable, record.conditions);
+                                        : includes(variable, record.conditions);
 }
 
 static Lisp_Object debug_condition(signal_record& record)
 {
     debug_next_quit = false;
-    bind_everything_off();
+    bind_debugger_variables_to_nil();
     record.debugger_entered = true;
     return enter_debugger(list_of_two(errors.error, cons(record.symbol, record.data)));
 }
@@ -77,14 +77,14 @@ Lisp_Object debugger_decision_for_condition(signal_record& record, Lisp_Object h
     Lisp_Object result = unbound_marker;
 
     if (!only_signal_variables && !record.stack_trace_shown &&
-        wants(stack_trace_on_error, record.conditions))
+        includes(stack_trace_on_error, record.conditions))
         show_stack_trace(record);
     if (!only_signal_variables && !record.debugger_entered &&
-        wants_debugger(record, debug_on_error))
+        enables_debugger(record, debug_on_error))
         result = debug_condition(record);
-    if (!record.stack_trace_shown && wants(stack_trace_on_signal, record.conditions))
+    if (!record.stack_trace_shown && includes(stack_trace_on_signal, record.conditions))
         show_stack_trace(record);
-    if (!record.debugger_entered && wants_debugger(record, debug_on_signal))
+    if (!record.debugger_entered && enables_debugger(record, debug_on_signal))
         result = debug_condition(record);
 
     active_handlers = saved_handlers;

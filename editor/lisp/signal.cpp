@@ -185,9 +185,9 @@ static void call_handler_function(Lisp_Object entry, Lisp_Object condition)
     apply(3, arguments);
 }
 
-// Offers the condition to the entry in CELL. Returns the debugger's value, or the unbound marker if neither the
-// debugger nor the entry ends the signal.
-static Lisp_Object offer(Lisp_Object cell, signal_record& record)
+// Lets the debugger, and then the handler in CELL, end the signal. Returns the debugger's value, or the
+// unbound marker if the next handler must be tried.
+static Lisp_Object try_handler(Lisp_Object cell, signal_record& record)
 {
     Lisp_Object entry = car_of(cell), outer = cdr_of(cell);
     if (car_of(entry) != unbound_marker) {
@@ -230,7 +230,7 @@ static Lisp_Object signal_core(Lisp_Object symbol, Lisp_Object data)
     gc_protect guard(record.conditions, record.symbol, record.data);
     for (; is_cons(rest); rest = cdr_of(rest)) {
         active_handlers = cdr_of(rest);
-        Lisp_Object value = offer(rest, record);
+        Lisp_Object value = try_handler(rest, record);
         if (value != unbound_marker)
             return unwind_to_depth(depth, value);
     }
