@@ -388,8 +388,8 @@ Lisp_Object subr_max_args(Lisp_Object x)
 
 // ---- Compiled functions
 //
-// `doc_and_interactive' is (DOCUMENTATION INTERACTIVE-SPECIFICATION . DOMAIN). If a function has
-// only two of these, it is a pair of them; if only one, it is that one itself.
+// `doc_and_interactive' is (DOCUMENTATION INTERACTIVE-SPECIFICATION . DOMAIN) for functions that
+// have all three, a pair for those that have two, and the value itself for those that have one.
 
 Lisp_Object compiled_function_doc_string(const compiled_function* f)
 {

@@ -8,7 +8,8 @@ Lisp_Object equal(Lisp_Object a, Lisp_Object b);
 
 // ---- Sorting
 
-// Compares X, from the second of two sorted lists, with Y, from the first. Negative: Y goes first.
+// Compares elements when two sorted lists are merged: X is from the second list, Y from the first.
+// Returns a negative number to put Y first.
 using compare_function = int (*)(Lisp_Object x, Lisp_Object y, Lisp_Object argument);
 Lisp_Object sort_list_with_compare(Lisp_Object list, Lisp_Object argument,
                                    compare_function compare);

@@ -143,7 +143,7 @@ static void prune(weak_list& list, bool (*is_marked)(Lisp_Object))
     };
     for (drop_dead(); left > 0; --left, drop_dead())
         link = &cdr_of(*link);
-    // A circular list continues at the first remaining cons of the circle, if there is one.
+    // The end of a circular list must point at the first remaining cons of the circle, if there is one.
     left = count;
     drop_dead();
     if (is_cons(*link) && !is_marked(*link))

@@ -148,7 +148,8 @@ static void undo_newest()
     }
 }
 
-// Forgets the catches that were set up after the newest entry: its handler must not throw to them.
+// Forgets the catches that were set up after the newest binding-stack entry: the entry's handler must
+// not throw to them.
 static void leave_inner_catches()
 {
     while (catch_chain && catch_chain->binding_depth >= binding_stack_depth)

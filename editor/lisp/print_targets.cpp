@@ -232,7 +232,7 @@ static Lisp_Object external_debugging_output(Lisp_Object object, Lisp_Object std
 }
 
 // (open-termscript FILE)
-// Start copying everything that is written to the terminal to FILE.
+// Start copying all terminal output to FILE.
 // If FILE is nil, stop copying.
 static Lisp_Object open_termscript(Lisp_Object file)
 {

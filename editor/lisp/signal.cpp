@@ -143,7 +143,7 @@ static void push_handler_function(Lisp_Object handler)
 }
 
 // (call-with-condition-handler HANDLER FUNCTION &rest ARGS)
-// Call FUNCTION with ARGS; when a condition is signalled meanwhile, call HANDLER with it first.
+// Call FUNCTION with ARGS, and call HANDLER with each condition that is signalled meanwhile.
 // When HANDLER returns, the search for a handler goes on.
 static Lisp_Object call_with_condition_handler(int count, Lisp_Object* arguments)
 {

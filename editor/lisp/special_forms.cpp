@@ -140,7 +140,7 @@ static Lisp_Object if_form(Lisp_Object args)
 
 // (cond &rest CLAUSES)
 // Evaluate the first element of each clause until one is non-nil.
-// Then evaluate the rest of its clause. Return the last value.
+// Then evaluate the rest of that clause. Return the last value.
 static Lisp_Object cond(Lisp_Object args)
 {
     Lisp_Object* rest = keep(args);
