@@ -132,7 +132,7 @@ void echo_keys_after_pause(command_builder* builder)
         show_echo_text(builder);
 }
 
-// The next key overwrites the hyphen after the last one.
+// Adds the key and a hyphen to the echoed text. The next key overwrites the hyphen.
 void echo_key(command_builder* builder, event* e)
 {
     if (builder->echo_position < 0) {
@@ -277,7 +277,7 @@ static Lisp_Object lookup_unshifted(command_builder* builder, bool allow_misc_us
     return found;
 }
 
-// The sequence began like a function key, but is none: the events after that beginning are read again.
+// The typed characters only began like a function key. All after the first one are read again.
 static void read_rest_again(command_builder* builder)
 {
     Lisp_Object last = builder->translation_restart_event;

@@ -11,8 +11,10 @@ struct command_builder : lcrecord_head {
     Lisp_Object console;
     Lisp_Object reserved;
     Lisp_Object key_events, last_event; // the chain of the sequence
-    // The last event to keep if the later ones are read again, and the events where translations may begin.
-    Lisp_Object translation_restart_event, function_key_start, key_translation_start;
+    // If the sequence is undefined, the events after this one are read again.
+    Lisp_Object translation_restart_event;
+    // The first events that the two translation maps may replace.
+    Lisp_Object function_key_start, key_translation_start;
     char* echo_buffer;
     int32_t echo_buffer_size;
     int32_t echo_position; // -1: the next key clears the echo area
@@ -26,8 +28,8 @@ void forget_key_sequence(command_builder* builder); // also frees its events
 // Moves the events of the sequence into a vector.
 Lisp_Object take_key_sequence(command_builder* builder);
 
-// Adds a copy of the event. Returns a keymap if the sequence is a prefix now, its command (for a menu choice (FUNCTION
-// . OBJECT)), or nil if it is undefined.
+// Adds a copy of EVENT. Returns the keymap of a prefix, the command of a complete sequence, (FUNCTION . OBJECT) for a
+// menu choice, or nil for an undefined sequence.
 Lisp_Object command_builder_add_event(command_builder* builder, Lisp_Object event,
                                       bool allow_misc_user);
 Lisp_Object lookup_builder_sequence(command_builder* builder, bool allow_misc_user);

@@ -232,7 +232,7 @@ static void run_top_level_form()
         kill_quill(failed || thrown ? box_int(1) : t); // 1: the form was not finished
     }
     if (!has_real_device()) {
-        show_queued_warnings(); // they may say why
+        show_queued_warnings(); // they may say why there is no device
         if (failed)
             print_to_stderr("%s\n", as_string(text_for_report(value, error_message_string)).data);
         kill_quill(box_int(-1));

@@ -184,7 +184,7 @@ int console_input_descriptor(const console* c)
     return c->ops == &stream_console_type ? fileno(stream_data(c)->input) : -1;
 }
 
-// ---- The selected one
+// ---- The selected console
 
 void set_selected_console_raw(Lisp_Object console)
 {
@@ -291,7 +291,7 @@ Lisp_Object find_or_make_console(Lisp_Object name, Lisp_Object type, Lisp_Object
     return console;
 }
 
-// ---- Deleting them
+// ---- Deleting consoles
 
 // Whether other consoles than C have frames for editing. Frames of stream consoles cannot be seen: they count only if C
 // is a stream console, too.
@@ -314,15 +314,14 @@ static bool frames_remain_without(const console* c)
     __builtin_unreachable();
 }
 
-// False: the editor was asked to end instead.
-static bool may_remove_last_frames(bool force, bool from_io_error)
+// Ends the editor, unless the user refuses. Signals an error if FORCE is false.
+static void end_instead_of_removing_last_frames(bool force, bool from_io_error)
 {
     if (from_io_error)
         exit_after_io_error();
     if (!force)
         signal_error_formatted("Attempt to delete the only frame");
     call_lisp_0(symbols.save_buffers_kill_quill);
-    return false;
 }
 
 static Lisp_Object console_to_select_after(const console* c)
@@ -377,9 +376,10 @@ void remove_console(console* c, bool force, bool skip_only_frame_check, bool fro
         return;
     Lisp_Object console = to_lisp(c);
     gc_protect guard(console);
-    if (!skip_only_frame_check && !frames_remain_without(c) &&
-        !may_remove_last_frames(force, from_io_error))
+    if (!skip_only_frame_check && !frames_remain_without(c)) {
+        end_instead_of_removing_last_frames(force, from_io_error);
         return;
+    }
     int depth = binding_depth();
     begin_no_quit_check(); // a console with half of its devices would be useless
     remove_console_with_devices(c, from_io_error);

@@ -38,12 +38,12 @@ template <class Function> void for_each_console(Function function)
         function(as<console>(car_of(c)));
 }
 
-// For a new device.
 Lisp_Object find_or_make_console(Lisp_Object name, Lisp_Object type, Lisp_Object connection,
                                  Lisp_Object props);
 void remove_console(console* c, bool force, bool skip_only_frame_check, bool from_io_error);
 Lisp_Object console_io_error_delete(Lisp_Object console);
-console* resolve_console_arg(Lisp_Object object);   // nil: the selected one; frames and devices too
+// The console of a console, device or frame; nil means the selected one.
+console* resolve_console_arg(Lisp_Object object);
 void set_selected_console_raw(Lisp_Object console); // CONSOLE may be nil
 void set_console_last_nonminibuf_frame(console* c, Lisp_Object frame);
 Lisp_Object cdfw_console(Lisp_Object object); // of a console, device, frame or window; else nil

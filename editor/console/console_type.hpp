@@ -36,8 +36,8 @@ struct console_type_ops {
     // Required: is its input watched from the start?
     bool (*console_wants_input_op)(console* c) = nullptr;
     void (*console_close_op)(console* c) = nullptr;
-    // "semicanon" returns the form of a connection that is stored, "canon" the form that is compared. For an invalid
-    // connection, that is the unbound marker, unless ERRB requests an error.
+    // "semicanon" operations return a connection as it is stored, "canon" ones as it is compared. For an invalid
+    // connection, they return the unbound marker, or signal an error if ERRB requests that.
     Lisp_Object (*console_conn_semicanon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
     Lisp_Object (*device_conn_semicanon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
     Lisp_Object (*console_conn_canon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
@@ -62,7 +62,7 @@ struct console_type_ops {
     // ---- Frames
     Lisp_Object* frame_plist_variable = nullptr; // properties of every new frame of the kind
     void (*frame_create_early_op)(frame* f,
-                                  Lisp_Object props) = nullptr; // required; no windows yet
+                                  Lisp_Object props) = nullptr; // required; F has no windows yet
     void (*frame_create_middle_op)(frame* f, Lisp_Object props) = nullptr;
     void (*frame_create_late_op)(frame* f) = nullptr;
     void (*frame_after_create_op)(frame* f, bool first_on_device, bool first_on_console) = nullptr;
@@ -83,7 +83,7 @@ struct console_type_ops {
     void (*frame_set_properties_op)(frame* f, Lisp_Object plist) = nullptr;
     void (*frame_set_char_size_op)(frame* f, int columns, int rows) = nullptr;
     void (*frame_set_position_op)(frame* f, int x, int y) = nullptr;
-    int (*frame_visible_p_op)(frame* f) = nullptr; // below 0: covered by others
+    int (*frame_visible_p_op)(frame* f) = nullptr; // below 0: other windows cover it
     bool (*frame_fully_visible_p_op)(frame* f) = nullptr;
     bool (*frame_iconified_p_op)(frame* f) = nullptr;
     void (*frame_set_title_op)(frame* f, const char* title) = nullptr;
@@ -101,8 +101,8 @@ struct console_type_ops {
                          int count) = nullptr;
     // The size of the first letter of TEXT (`first_letter'). Null: letters of several bytes cannot be shown.
     letter_size (*first_letter_op)(std::string_view text) = nullptr;
-    // Draws the runes from FIRST to END - 1 of a block of LINE; END -1 means its end. CURSOR_START 0 means that
-    // the text cursor is not there.
+    // Draws the runes of a block of LINE from FIRST up to END, or up to the end of the block if END is -1.
+    // CURSOR_START is 0 if the text cursor is elsewhere.
     void (*output_block_op)(window* w, screen_line* line, int block, int first, int end,
                             int start_pixel, int cursor_start, int cursor_width,
                             int cursor_height) = nullptr;
@@ -175,7 +175,7 @@ struct console_type_ops {
 extern console_type_ops dead_console_type; // of deleted consoles, devices and frames
 extern console_type_ops stream_console_type, tty_console_type;
 
-// Registers a kind that has its name and operations, and sets its symbols.
+// Registers TYPE, whose name and operations must be set, and sets its symbols.
 void register_console_type(console_type_ops* type);
 console_type_ops* lookup_console_type(Lisp_Object symbol, errb_mode errb); // null: not registered
 bool valid_console_type_p(Lisp_Object symbol);

@@ -43,7 +43,7 @@ constinit forwarded_variable console_slot_variables[] = {
     // The frame whose minibuffer serves the frames of this console that have none.
     {"default-minibuffer-frame", in_console, &slots.default_minibuffer_frame},
     // A keymap that turns what the terminal sends for its function keys into these keys.
-    // A binding of the characters themselves comes first.
+    // Bindings of the characters themselves take precedence.
     {"function-key-map", in_console, &slots.function_key_map},
     // The `function-key-map' of consoles that have none of their own.
     {"default-function-key-map", value_kind::default_console, &slots.function_key_map},

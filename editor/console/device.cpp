@@ -313,7 +313,7 @@ void write_to_device(Lisp_Object device, bool standard_output, const char* text,
     }
 }
 
-// ---- The selected ones
+// ---- Selected devices and frames
 
 void set_selected_device_raw(Lisp_Object device)
 {
@@ -529,7 +529,7 @@ Lisp_Object make_device(Lisp_Object type, Lisp_Object connection, Lisp_Object pr
     return unwind_to_depth(depth, device);
 }
 
-// ---- Deleting them
+// ---- Deleting devices
 
 Lisp_Object find_other_device(device* d, bool on_same_console)
 {
@@ -577,7 +577,8 @@ static frame* first_frame(device* d, bool (*matches)(frame*))
     return nullptr;
 }
 
-// Frames that use the minibuffer of another frame are deleted before it. False: a hook has deleted the device.
+// Frames without a minibuffer use that of another frame, so they are deleted first. Returns false if a hook has deleted
+// the device.
 static bool delete_frames(device* d, bool from_io_error)
 {
     for (auto matches : {has_no_minibuffer, is_popup, is_any})
@@ -609,7 +610,7 @@ static void remove_device_with_frames(device* d, bool from_io_error)
     if (d->ops->device_close_op)
         d->ops->device_close_op(d);
     c->device_list = delq_unchecked(device, c->device_list);
-    if (c->selected_device == device) // none of the others has a frame
+    if (c->selected_device == device) // no other device has a frame
         c->selected_device = car(c->device_list);
     clear_marked_everywhere();
     d->ops = &dead_console_type;

@@ -21,11 +21,11 @@ struct device : lcrecord_head {
     Lisp_Object frame_list; // newest first
     Lisp_Object console;
     Lisp_Object selected_frame;
-    // The frame with the focus in the window system's last report, the one in the last report that was handled as
-    // an event, and the one for which the editor has requested the focus.
-    Lisp_Object focus_frame, focus_selected_frame, focus_given_frame;
-    Lisp_Object device_class; // `color', `grayscale', `mono' or nil
-    Lisp_Object tag_matches;  // ((TAG . t-or-nil) ...)
+    Lisp_Object focus_frame;          // has the focus, as the window system reported last
+    Lisp_Object focus_selected_frame; // the same after the last report that was handled as an event
+    Lisp_Object focus_given_frame;    // the editor has requested the focus for it
+    Lisp_Object device_class;         // `color', `grayscale', `mono' or nil
+    Lisp_Object tag_matches;          // ((TAG . t-or-nil) ...)
     Lisp_Object color_cache, font_cache, image_instance_cache;
     Lisp_Object located_frame, located_glyph, located_extent; // belong to pixel_cache
     void* data;                                               // the kind's own
@@ -55,7 +55,8 @@ void set_device_selected_frame_raw(device* d, Lisp_Object frame); // only record
 Lisp_Object find_other_device(device* d, bool on_same_console);
 void delete_frames_without_minibuffer(device* d, bool from_io_error);
 void apply_async_device_changes(); // call if async_device_change_count is not 0
-// Inhibits garbage collection and quitting. An error becomes a warning; if no frame can show it, it ends the program.
+// Calls FUNCTION, without garbage collection and quitting. An error becomes a warning, or ends the program if no frame
+// can show one.
 void run_device_init_function(Lisp_Object function, Lisp_Object argument_or_nil);
 
 template <class Function> void for_each_device(Function function)

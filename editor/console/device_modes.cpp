@@ -16,8 +16,8 @@ void device_init_baud_rate(device* d)
     d->baud_rate = is_tty_console(c) ? bits_per_second(tty_data(c)->speed_code) : 38400;
 }
 
-// ---- Input signals. Only the controlling terminal has an interrupt character: elsewhere, SIGIO has the
-// editor look for C-g.
+// ---- Input signals. Only the controlling terminal has an interrupt character. For other terminals, SIGIO makes
+// the editor look for C-g.
 
 static bool raises_interrupts(const device* d)
 {
@@ -50,7 +50,6 @@ void devices_disable_input_signals()
 
 // ---- Modes
 
-// This saves the terminal's modes, to be restored later, so they must not be the editor's own yet.
 void device_enter_editor_modes(device* d)
 {
     if (d->in_editor_modes)
@@ -113,7 +112,7 @@ bool is_used_at_other_terminals()
         controlling_console_is_live() ? as<console>(controlling_terminal_console) : nullptr;
     if (!is_used_without(c) || !hung_up_terminal_is_closed())
         return false;
-    // Reading finds that the terminal is closed, and deletes the console. A suspended console was not read.
+    // The console is deleted when reading its input fails. If it was suspended, its input was not watched.
     if (c)
         watch_console_input(c);
     return true;

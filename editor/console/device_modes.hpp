@@ -11,4 +11,4 @@ void console_enter_editor_modes(console* c);
 void console_restore_modes(console* c);
 // Whether another console has a frame in use. A terminal without saved modes is suspended, so it does not count.
 bool is_used_without(const console* c);
-void console_redraw(const console* c); // at the next redisplay, after other output on its terminal
+void console_redraw(const console* c); // draws the whole screen at the next redisplay

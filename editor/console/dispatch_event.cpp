@@ -192,7 +192,7 @@ static void call_command(console* c, const event* e)
 {
     int depth = binding_depth();
     push_unwind_handler(forget_command_start, e->type_code == key_press ? t : nil);
-    // An error after a change could end the command between deleting text and inserting it elsewhere.
+    // An error in a hook after a change must not end the command, which may have deleted text to insert it elsewhere.
     bind_hook_veto(hook_veto::before_changes);
     if (e->type_code == misc_user) {
         set(symbols.current_prefix_arg, c->prefix_arg); // `command-execute' does this for keys

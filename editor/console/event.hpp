@@ -42,8 +42,8 @@ struct event {
         struct {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
-            // For letters of other scripts: the Latin key at the same place of the keyboard, which is used after a
-            // prefix key; 0 if there is none. It is in a list in the events for all bytes of a letter but the last.
+            // The Latin key at the same place of the keyboard as a letter of another script, or 0. It replaces the
+            // letter after a prefix key. In the events for all bytes of a letter but the last, it is in a list.
             Lisp_Object in_sequence;
         } key;
         struct {
@@ -88,7 +88,7 @@ inline Lisp_Object copy_event(Lisp_Object source)
 {
     return copy_event(source, nil);
 }
-Lisp_Object ensure_live_event(Lisp_Object event); // signals for anything else
+Lisp_Object ensure_live_event(Lisp_Object event); // signals an error for anything else
 void clear_event_record(event* e);                // also for records on the native stack
 
 // ---- Chains
@@ -115,7 +115,7 @@ int key_event_char_code(const event* e, bool allow_extra_modifiers, bool allow_m
 bool command_event_type_p(const event* e);
 bool is_live_command_event(Lisp_Object x);
 Lisp_Object event_console_or_default(Lisp_Object event);
-void format_event_description(char* buffer, const event* e, bool brief); // 256 bytes
+void format_event_description(char* buffer, const event* e, bool brief); // BUFFER has 256 bytes
 
 // ---- Mouse events
 

@@ -62,17 +62,16 @@ bool user_input_pending(); // unread, or read during a wait and queued
 void next_event_from_source(Lisp_Object event, bool allow_queued);
 void handle_internal_event(Lisp_Object event);
 void apply_keyboard_translate_table(event* e);
-// CHANGE is (FRAME DEVICE . FOCUSED). The first function is called when the window system reports the change, the
-// second after all earlier events were handled.
-void apply_focus_change(Lisp_Object change);
-void apply_focus_change_deferred(Lisp_Object change);
+// CHANGE is (FRAME DEVICE . FOCUSED).
+void apply_focus_change(Lisp_Object change);          // when the window system reports it
+void apply_focus_change_deferred(Lisp_Object change); // after all earlier events were handled
 
 // ---- Waiting (waiting.cpp)
 
 Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay); // t: nobody typed
 void wait_until_condition(bool (*predicate)(void* argument), void* argument);
 
-// ---- What both sources read (descriptor_input.cpp)
+// ---- Descriptors that every event source watches (descriptor_input.cpp)
 
 extern struct input_descriptor_masks {
     fd_set mask_all_input;  // with the signal-event pipe
@@ -98,6 +97,6 @@ bool read_key_event_from_fd(event* e, console* c);
 // Whether some terminal's input was read but not handled yet. `select' does not report that.
 bool tty_key_is_read();
 bool take_read_tty_key(event* e);
-// Sets `quit-flag' if the quit character was typed there. The keys before it are queued.
+// Sets `quit-flag' if the quit character was typed on C. The keys before it are queued.
 void look_for_quit_on_terminal(console* c);
 void forget_typed_keys(console* c);

@@ -44,7 +44,7 @@ static constexpr modifier_prefix modifier_prefixes[] = {
     {modifier_hyper, "hyper", "H-", "H-"},
     {modifier_alt, "alt", "A-", "Alt-"},
     {modifier_shift, "shift", "Sh-", "Sh-"},
-    {0, "ctrl", "C-", ""}, // only described
+    {0, "ctrl", "C-", ""}, // a second name in lists
 };
 
 static std::string symbol_text(Lisp_Object symbol)
@@ -322,7 +322,7 @@ struct where_is_search {
     std::vector<Lisp_Object> path{}; // keymaps being searched; none is entered twice
     Lisp_Object found = nil;         // newest first
 
-    // Whether the keys run something else, because an earlier map binds them, or the map whose parent is searched.
+    // Whether the keys run something else, because an earlier map or a child of the searched map binds them.
     bool is_shadowed() const
     {
         for (size_t i = 0; i <= map_index; ++i) {

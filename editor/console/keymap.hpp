@@ -44,7 +44,7 @@ Lisp_Object keymap_prompt(Lisp_Object keymap, Lisp_Object use_inherited);
 
 key_data parse_key_spec(Lisp_Object specification);
 key_data key_of_event(const event* e);
-// (control x), or just the keysym when there are no modifiers; characters as symbols if wanted.
+// Returns a list such as (control x), or only the keysym if KEY has no modifiers.
 Lisp_Object key_to_lisp(const key_data& key, bool characters_as_symbols);
 void key_description_to_event(Lisp_Object specification, Lisp_Object event, bool menu_selections);
 bool event_matches_key(event* e, Lisp_Object specification);

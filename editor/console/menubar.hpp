@@ -5,7 +5,7 @@
 
 struct frame;
 
-void refresh_frame_menubar(frame* f); // when something about it has changed
+void refresh_frame_menubar(frame* f);
 
 extern Lisp_Object current_menubar, menubar_configuration, menubar_pointer_glyph;
 extern Lisp_Object blank_menubar; // shown where there is none

@@ -246,8 +246,8 @@ static bool read_next_event(Lisp_Object event)
     return true;
 }
 
-// Chooses between the letter and the Latin key of E (`in_sequence'). Before, it was not known whether E follows a prefix
-// key. False: the event is dropped.
+// Replaces a letter of another script by its Latin key (`in_sequence') after a prefix key, or if Latin letters are
+// wanted. Returns false if E must be dropped.
 static bool settle_key(event* e)
 {
     if (e->type_code != key_press || e->key.in_sequence == box_int(0))

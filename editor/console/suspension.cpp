@@ -71,7 +71,7 @@ static Lisp_Object suspend_console(Lisp_Object console)
     ::console* c = resolve_console_arg(console);
     if (!is_tty_console(c))
         return nil;
-    // The shell on the terminal waits until the editor is stopped.
+    // The shell that started the editor uses the terminal again only after the whole editor has stopped.
     if (tty_data(c)->is_controlling_terminal && tty_data(c)->controlling_process == nil &&
         !is_used_without(c))
         return suspend_quill(nil);

@@ -20,7 +20,7 @@
 #include "text/undo.hpp"
 
 struct pending_timeout {
-    int32_t id;       // as Lisp knows it
+    int32_t id;       // for Lisp code
     int32_t timer_id; // of the timer that is armed for it
     Lisp_Object function, object;
     timeval due;

@@ -24,10 +24,9 @@ struct tty_capabilities {
     char *blink_on, *bold_on, *dim_on, *all_attributes_off;
     char *visible_bell, *audible_bell;
     char *cursor_normal, *start_motion, *end_motion, *keypad_on, *keypad_off;
-    // Attributes, or only underlines, take up room on the screen, so they are not used.
-    bool attributes_glitch, underline_glitch;
-    // The cursor leaves a line as soon as its last column is written.
-    bool wraps_at_once;
+    bool attributes_glitch; // attributes take up room on the screen, so they are not used
+    bool underline_glitch;  // the same for underlines only
+    bool wraps_at_once;     // the cursor leaves a line as soon as its last column is written
 };
 
 struct tty_console_data {
