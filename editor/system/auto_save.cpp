@@ -119,7 +119,8 @@ static bool is_postponed(buffer* b, time_t now, bool no_message)
 
 // ---- Saving
 
-// The library chooses the file for the current buffer, and another one AFTER_FAILURE. False: there is none.
+// Lets the library choose the current buffer's auto-save file, or another one AFTER_FAILURE. Returns false if there is
+// none.
 static bool choose_auto_save_file(bool after_failure)
 {
     if (gc_in_progress || as_symbol(symbols.choose_auto_save_file).function == unbound_marker)
@@ -138,7 +139,7 @@ static void choose_files_for_notes()
         return;
     Lisp_Object original = current_buffer(); // `save-excursion' does not restore it at the end
     gc_protect guard(original);
-    bool failed; // then only the other buffers are saved
+    bool failed; // the other buffers are saved in any case
     call_with_every_error_caught([] { return call_lisp_0(symbols.auto_save_notes); }, &failed);
     set_buffer_if_live(original);
 }
@@ -175,8 +176,9 @@ static bool auto_save_buffer(buffer* b, time_t started, bool all_saved)
     Lisp_Object saved = to_lisp(b), original = current_buffer();
     gc_protect guard(saved, original);
     make_buffer_current(b);
+    // A negative size makes the library choose another file, so that the longer text stays in the old one.
     if (disable_when_buffer_shrinks && preparing_for_armageddon && has_shrunk_a_lot(b))
-        b->saved_size = box_int(-1); // another file is chosen, and the longer text stays
+        b->saved_size = box_int(-1);
     choose_auto_save_file(false);
     bool written =
         write_auto_save_file() || (choose_auto_save_file(true) && write_auto_save_file());

@@ -37,6 +37,6 @@ struct awaited_child {
     awaited_child& operator=(const awaited_child&) = delete;
 };
 void reap_children(); // stores the status of those that have changed
-void note_awaited_child_status(pid_t pid, int status); // of any child
-void wait_for_sync_child(awaited_child& child);        // unless the user quits
+void note_awaited_child_status(pid_t pid, int status); // PID may be any child
+void wait_for_sync_child(awaited_child& child);        // the user can quit this
 void hang_up_awaited_children();                       // when the editor ends

@@ -142,7 +142,7 @@ static bool try_claim_lock(const string& path)
 {
     while (!write_lock_file(path, O_CREAT | O_EXCL)) {
         if (errno == ENOENT && mkdir(name_text(lock_directory), 0700) == 0)
-            continue; // the first lock of this user
+            continue; // the first lock creates the directory
         if (errno != EEXIST)
             return true;
         lock_owner owner = live_lock_owner(path);

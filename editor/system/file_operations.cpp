@@ -120,9 +120,9 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
 // The copy has the same permissions, and with KEEP-DATE the same dates. If the
 // copy exists already, that is an error unless OK-IF-ALREADY-EXISTS is non-nil;
 // if that is an integer, ask first. If it is `anew', make a new file that
-// replaces NEWNAME, even if that is a link. The same users can read it, and its
-// owner can write it. `moved' means the same, but the permissions of the owner
-// are those of FILE, too.
+// replaces NEWNAME, even if that is a link. Those who can read FILE can read it,
+// and its owner can write it. `moved' means the same, but keeps the permissions
+// of FILE.
 static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok,
                              Lisp_Object keep_date)
 {
@@ -190,13 +190,13 @@ static Lisp_Object delete_directory(Lisp_Object name)
 
 // ---- Other names
 
-// Whether FILE, moved from another disk, can replace PATH. Devices and mount points only get its text. If one directory
-// is mounted twice, both may be the same file.
+// Whether FILE, moved from another disk, can replace PATH. If PATH is a device or a mount point, it only gets the text.
 static bool can_be_replaced(const char* path, const char* file)
 {
     struct stat old, moved;
     if (lstat(path, &old) != 0)
         return true;
+    // Both may be the same file, in a directory that is mounted twice.
     if (lstat(file, &moved) != 0 || (old.st_dev == moved.st_dev && old.st_ino == moved.st_ino))
         return false;
     return S_ISLNK(old.st_mode) || (S_ISREG(old.st_mode) && !is_mount_point(path));

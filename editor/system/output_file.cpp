@@ -291,7 +291,7 @@ bool output_file::create_anew(const char* path, int like)
 bool output_file::append_to(const char* path)
 {
     if (own_descriptor(path) >= 0)
-        return false; // text for own descriptors is always appended
+        return false; // the caller then uses `create', which appends to own descriptors
     // Created at once if necessary: another program may create the same file at this moment.
     auto open = [=](int flags) { return os_open(path, flags, 0666); };
     owned_descriptor(open_or_make(open, O_WRONLY | O_APPEND | O_NONBLOCK | O_NOCTTY))
@@ -372,8 +372,8 @@ bool output_file::end_text()
     return true;
 }
 
-// Some file servers cannot rename a file to the name of another. There, the old file is deleted first. BESIDE is empty
-// meanwhile: a signal that ends the program would delete that file, too.
+// Some file servers cannot rename a file to the name of another. There, the old file is deleted first. Meanwhile, BESIDE
+// is empty, because a signal that ends the program deletes the file with this name.
 bool output_file::take_name()
 {
     if (renameat(directory, beside.c_str(), directory, name.c_str()) == 0)

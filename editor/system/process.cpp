@@ -131,7 +131,7 @@ Lisp_Object descriptor_process(int infd)
     return nil;
 }
 
-// ---- Making and dropping them
+// ---- Making and dropping processes
 
 static Lisp_Object unused_process_name(Lisp_Object name)
 {
@@ -278,7 +278,7 @@ static Lisp_Object start_process_internal(int count, Lisp_Object* arguments)
     return unwind_to_depth(depth, to_lisp(p));
 }
 
-// ---- Reading and setting their fields
+// ---- The fields of processes
 
 // (process-id PROCESS)
 // Return the number by which the system knows PROCESS.

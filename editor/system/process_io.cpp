@@ -134,7 +134,7 @@ int process_read_output(process* p)
     if (p->infd < 0)
         return -1;
     if (p->filter == t) {
-        errno = EAGAIN; // wait for another filter
+        errno = EAGAIN; // the output waits for another filter
         return -1;
     }
     int count = int(os_read(p->infd, bytes, sizeof bytes));
@@ -146,7 +146,7 @@ int process_read_output(process* p)
         call_filter(p, string_from_bytes(bytes, count));
     else if (is<buffer>(p->buffer) && as<buffer>(p->buffer)->live() &&
              !insert_at_process_mark(p, bytes, count))
-        set_process_filter(to_lisp(p), t); // the rest waits
+        set_process_filter(to_lisp(p), t); // stop reading
     return count;
 }
 

@@ -306,7 +306,7 @@ static Lisp_Object signal_process(Lisp_Object pid, Lisp_Object signal)
     return box_int(kill(unbox_int(pid), unbox_int(signal)));
 }
 
-// ---- Ending them
+// ---- Ending processes
 
 static void close_connection(process* p)
 {

@@ -119,7 +119,7 @@ static Lisp_Object get_profiling_info()
     if (!profiling_table)
         return nil;
     Lisp_Object result = nil;
-    profiling_table_busy = true; // below, only running out of memory can throw
+    profiling_table_busy = true;
     open_hash_table_map(*profiling_table, [&](uint32_t key, uint32_t count) {
         if (count > 0)
             result = cons(cons({key}, box_int(count)), result);

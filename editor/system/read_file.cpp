@@ -117,7 +117,8 @@ static common_text compare_with_file(const file_read& file, int descriptor, int 
     return common;
 }
 
-// Markers in the deleted text end up at the end of the head, which must not be within a letter.
+// The first SIZE bytes from FROM stay. Returns SIZE without an incomplete letter at their end, where the markers of the
+// deleted text will be.
 static int size_of_head_letters(const buffer* b, int from, int size)
 {
     char last[longest_letter];

@@ -175,8 +175,8 @@ static time_t seconds_in_zone(tm time, const std::optional<std::string>& rule)
 // (encode-time SECOND MINUTE HOUR DAY MONTH YEAR &rest ZONE)
 // Return the time as (HIGH LOW).
 // ZONE is a rule as in the environment variable TZ, or the number of seconds
-// east of Greenwich; without it the time is local. Only the last of more
-// arguments counts, so that a value of `decode-time' can be applied.
+// east of Greenwich; without it the time is local. Of several arguments after
+// YEAR, only the last one counts, so that a value of `decode-time' can be passed.
 static Lisp_Object encode_time(int count, Lisp_Object* args)
 {
     for (int i = 0; i < 6; ++i)

@@ -343,7 +343,7 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     if (visiting && written)
         note_written(b, filename, output.written(), append == nil ? digest.result() : 0, visited);
     else if (visiting && !output.old_text_is_intact()) {
-        output.give_up(); // the size of the file is final then
+        output.give_up(); // first, because this may change the file's size
         note_partly_written(b, filename);
     }
     lock_unless_auto_saving(release_file_lock, lock_name);
