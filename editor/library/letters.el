@@ -13,16 +13,16 @@
 
 ;; ---- Around point
 
-(defun size-of-letters (count &optional marks-count)
+(defun size-of-letters (count &optional separate-marks)
   "Return how many characters the next COUNT letters have. If COUNT is negative, return minus those before point.
-Letters missing at the end of the text count as one character each. With MARKS-COUNT, marks on letters before point are
-letters, too."
+Letters missing at the end of the text count as one character each. With SEPARATE-MARKS, marks on letters before point
+are letters, too."
   (let ((place (point)))
     (while (and (> count 0) (< place (point-max)))
       (setq place (letter-end place)
             count (1- count)))
     (while (and (< count 0) (> place (point-min)))
-      (setq place (letter-beginning (1- place) nil marks-count)
+      (setq place (letter-beginning (1- place) nil separate-marks)
             count (1+ count)))
     (+ (- place (point)) count)))
 

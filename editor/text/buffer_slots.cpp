@@ -165,8 +165,9 @@ constinit forwarded_variable buffer_slot_variables[] = {
     // The changes that can be undone in this buffer, newest first; t records none.
     // An entry is nil between two commands; (START . END) for inserted text;
     // (TEXT . POSITION) for deleted text, where POSITION is negative if point was
-    // at its end; a position for point; (t HIGH . LOW) if the buffer was unmodified;
-    // an extent that was attached; or (EXTENT START END) for one that was detached.
+    // at its end; a position for point; (t HIGH . LOW), the visited file's time, if
+    // the buffer was unmodified; an extent that was attached; or (EXTENT START END)
+    // for one that was detached.
     {"buffer-undo-list", in_buffer, &slots.undo_list},
     // The formats in which the visited file is saved.
     {"buffer-file-format", in_buffer, &slots.file_format},

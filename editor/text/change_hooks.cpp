@@ -36,7 +36,7 @@ static constinit struct {
 
 // ---- Checks
 
-// VARIABLE is the native variable of SYMBOL, and has the value for the current buffer.
+// The value of SYMBOL in B. VARIABLE has its value in the current buffer.
 static Lisp_Object value_seen_from(buffer* b, Lisp_Object variable, Lisp_Object symbol)
 {
     return b == current_buffer_record ? variable
@@ -160,7 +160,7 @@ static void announce_finished_change(buffer* b, int start, int old_end, int new_
     run_change_hooks(b, after_hooks, std::min(start, end), std::min(new_end, end), old_end - start);
 }
 
-// ---- Groups
+// ---- Groups of changes
 
 static bool has_group_range(const buffer_text_changes& changes)
 {

@@ -30,7 +30,6 @@ class expression_scanner {
         return depth == 0 && whole_expressions ? progress::complete : progress::going_on;
     }
 
-    // The characters that can continue a symbol.
     static bool continues_symbol(syntax_entry e)
     {
         return e.is_word() || e.kind() == syntax_class::symbol || e.kind() == syntax_class::prefix;

@@ -68,7 +68,7 @@ void settle_extents_after_deletion(Lisp_Object object, int from, int to, int gap
 {
     int last = to + gap_size;
     auto settled = [=](int index) { return from < index && index <= last ? from : index; };
-    // This walk sets the extent stack's place to FROM, which the deletion does not change.
+    // This also moves the extent stack to FROM, a place that stays valid after the deletion.
     map_extents(object, from, to,
                 map_all_extents_closed | map_start_or_end_in_region | map_end_closed,
                 [=](extent* e) {

@@ -54,7 +54,7 @@ struct extent_walk {
     const extent_info* info;
     int start, end; // memory indices; text inserted at the end is outside, unless END_CLOSED
     bool end_closed;
-    bool by_end; // in the end order
+    bool by_end; // visit extents in the end order
     int index;   // of the next extent
     // Extents attached or detached during the walk; true: still to be visited.
     std::unordered_map<const extent*, bool> moved;

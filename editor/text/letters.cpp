@@ -139,11 +139,11 @@ size_t size_of_first_letter(std::string_view text)
 }
 
 // The start of the letter in TEXT that contains PLACE. TEXT may start inside a letter.
-static size_t beginning_in(std::string_view text, size_t place, bool marks_count)
+static size_t beginning_in(std::string_view text, size_t place, bool separate_marks)
 {
     if (!utf_8_locale || place >= text.size() || (unsigned char)text[place] < 128)
         return place;
-    if (marks_count)
+    if (separate_marks)
         return size_t(beginning_of_character(int(place), int(text.size()),
                                              [text](int i) { return text[size_t(i)]; }));
     // The scan may start inside a letter, but finds the start of the next one.
@@ -308,13 +308,13 @@ struct text_around {
 };
 } // namespace
 
-int letter_beginning(const buffer* b, int position, bool marks_count)
+int letter_beginning(const buffer* b, int position, bool separate_marks)
 {
     if (position >= b->zv_char || text_byte(b, position) < 128)
         return position;
     text_around around(b, position);
     return around.start +
-           int(beginning_in(around.text(), size_t(position - around.start), marks_count));
+           int(beginning_in(around.text(), size_t(position - around.start), separate_marks));
 }
 
 int letter_end(const buffer* b, int position)
@@ -346,17 +346,18 @@ static Lisp_Object text_argument(Lisp_Object text)
     return is_string(text) ? text : to_lisp(buffer_from_arg(text, true));
 }
 
-// (letter-beginning POSITION &optional TEXT MARKS-COUNT)
+// (letter-beginning POSITION &optional TEXT SEPARATE-MARKS)
 // Return the start of the letter that contains POSITION in TEXT.
 // TEXT is a string or a buffer; nil means the current buffer. Combining marks
-// belong to the letter, unless MARKS-COUNT is non-nil.
-static Lisp_Object letter_beginning(Lisp_Object position, Lisp_Object text, Lisp_Object marks_count)
+// belong to the letter, unless SEPARATE-MARKS is non-nil.
+static Lisp_Object letter_beginning(Lisp_Object position, Lisp_Object text,
+                                    Lisp_Object separate_marks)
 {
     text = text_argument(text);
     int place = text_pos_from_arg(text, position, 0);
     return box_int(is_string(text)
-                       ? int(beginning_in(text_of(text), size_t(place), marks_count != nil))
-                       : letter_beginning(as<buffer>(text), place, marks_count != nil));
+                       ? int(beginning_in(text_of(text), size_t(place), separate_marks != nil))
+                       : letter_beginning(as<buffer>(text), place, separate_marks != nil));
 }
 
 // (letter-end POSITION &optional TEXT)

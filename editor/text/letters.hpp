@@ -36,8 +36,8 @@ bool shows_letters(const buffer* b);
 size_t size_of_first_letter(std::string_view text);
 
 // The start and the end of the letter that contains POSITION, or the end of the text if POSITION is there.
-// Combining marks belong to the letter, unless MARKS_COUNT.
-int letter_beginning(const buffer* b, int position, bool marks_count = false);
+// Combining marks belong to the letter, unless SEPARATE_MARKS.
+int letter_beginning(const buffer* b, int position, bool separate_marks = false);
 int letter_end(const buffer* b, int position);
 
 // Whether BYTE is the second or a later byte of a letter.

@@ -81,7 +81,7 @@ class regexp_compiler {
         insert(item, {rx_literal, 1});
     }
 
-    // The code of the item's alternatives if it is a group in which each matches one byte; else nothing.
+    // If the item is a group, and each of its alternatives matches one byte, returns their code; otherwise nothing.
     std::vector<unsigned char> group_of_bytes() const
     {
         int place = item, end = size() - 2;

@@ -38,7 +38,7 @@ character regexp_search::character_at(int offset) const
     return ::character_at(offset, text.size(), [this](int place) { return at.byte_at(place); });
 }
 
-// The start of the character that contains OFFSET, and the end of the character that starts at OFFSET.
+// The start of the character that contains OFFSET.
 int regexp_search::character_start(int offset) const
 {
     if (!pattern->whole_letters || offset == text.size() || at.byte_at(offset) < 0x80)
@@ -46,6 +46,7 @@ int regexp_search::character_start(int offset) const
     return beginning_of_character(offset, text.size(),
                                   [this](int place) { return at.byte_at(place); });
 }
+// The end of the character that starts at OFFSET.
 int regexp_search::character_end(int offset) const
 {
     return offset +
@@ -331,7 +332,7 @@ int regexp_search::run_program(int start)
             break;
         case rx_try:
         case rx_enter: {
-            // The entry of a loop also records where the iteration starts; that of rx_enter does only this.
+            // Both record where an iteration of the loop starts. A HIGH below LOW means no alternative.
             int highest = *instruction == rx_try ? at.offset : at.offset - 1;
             pushed = push({jump_target(pattern->program, place), at.offset, highest, newest});
             place += jump_size;

@@ -79,8 +79,8 @@ regexp_search::regexp_search(compiled_pattern* pattern, searched_text& text, int
 {
 }
 
-// Other searches may reuse the pattern's place in the cache, so this one continues with a copy. Returns false
-// if the text has moved.
+// Runs pending Lisp code. It may remove the pattern from the cache, so this search continues with a copy. Returns
+// false if the text has moved.
 bool regexp_search::let_lisp_run()
 {
     if (pattern != &kept_pattern) {

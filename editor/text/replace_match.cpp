@@ -46,7 +46,8 @@ struct matched_text {
     }
 };
 
-// Applies from POSITION in the new text on: u and l to one character, U and L up to the next U, L or E.
+// An escape that changes the case from POSITION in the new text on: u and l of one character, U and L up to the
+// next U, L or E.
 struct case_escape {
     int position;
     char letter;

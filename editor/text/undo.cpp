@@ -31,7 +31,7 @@ static constinit struct {
 
 // ---- Recording
 
-constexpr int no_time = 1 << 16; // replaces the upper 16 bits of a time; no file has it
+constexpr int no_time = 1 << 16; // as the upper 16 bits of a time: no file has such a time
 
 static bool is_at_boundary(const buffer* b)
 {
@@ -180,9 +180,8 @@ static Lisp_Object copy_records(Lisp_Object records)
 
 static void note_change_by_program(buffer* b, const change_by_program& change)
 {
-    // The next undo command starts with the first pending record, whose positions are in the present text. If
-    // the same record is also in undo_list, newer ones precede it there, and its positions are in an older
-    // text. So the two need separate copies.
+    // Positions in pending_records refer to the present text. In undo_list, newer records may precede the same
+    // ones, whose positions then refer to an older text. So the lists need separate copies.
     if (undo_buffer == to_lisp(b)) {
         if (pending_records != nil && ends_with(b->undo_list, pending_records))
             pending_records = copy_records(pending_records);
@@ -336,7 +335,8 @@ static void insert_deleted_text(buffer* b, Lisp_Object text, int position)
         goto_char(box_int(place), nil);
 }
 
-// Returns false if the file was written or read since then: the following records belong to an older version.
+// HIGH and LOW are the file's time when the text was unmodified. Returns false if the file was written or read
+// later: the following records belong to an older version.
 static bool restore_unmodified_state(buffer* b, Lisp_Object high, Lisp_Object low)
 {
     check_integer(high);

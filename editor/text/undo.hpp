@@ -1,10 +1,5 @@
-// Recording changes in buffer-undo-list, newest first, and undoing them.
-//
-// The entries: nil between two commands; (START . END) for inserted text; (TEXT . POSITION) for deleted text,
-// where POSITION is negative if point was at its end; an integer for point before a command; (t HIGH . LOW),
-// the visited file's time, for the first change after saving; an extent that was attached; (EXTENT START END)
-// for one that was detached. If the list is t, nothing is recorded. Changes by programs are not recorded, so
-// undo leaves them alone.
+// Recording changes in `buffer-undo-list' (see its documentation in buffer_slots.cpp), and undoing them. Changes by
+// programs are not recorded, so undo leaves them alone.
 #pragma once
 
 #include "core/object.hpp"
