@@ -22,7 +22,7 @@ constexpr string_view start_sequence = "\033[200~", end_sequence = "\033[201~";
 
 // Milliseconds to wait for the next byte.
 constexpr int short_pause = 50;     // if it was sent together with the last one
-constexpr int sequence_pause = 500; // after ESC [, which users rarely type
+constexpr int sequence_pause = 500; // after ESC, which a slow connection may separate from the rest
 constexpr int text_pause = 5000;    // within a pasted text, which may lack its end
 
 static string_view bytes_read(const tty_console_data* tty)
@@ -53,8 +53,7 @@ static ptrdiff_t read_bytes(tty_console_data* tty, size_t count, int millisecond
 static bool text_begins(tty_console_data* tty)
 {
     while (tty->input.cur < int(start_sequence.size()) &&
-           start_sequence.starts_with(bytes_read(tty)) &&
-           read_bytes(tty, 1, tty->input.cur == 1 ? short_pause : sequence_pause) > 0) {
+           start_sequence.starts_with(bytes_read(tty)) && read_bytes(tty, 1, sequence_pause) > 0) {
     }
     return bytes_read(tty).starts_with(start_sequence);
 }

@@ -405,9 +405,9 @@ class Session(SessionTest):
         self.type("M-: (buffer-name) RET", '"notes"')
         self.type('M-: (kill-new "killed\\n") RET C-x b C-y RET', "- killed ")
         self.type("C-y M-< M-% C-y RET x RET ! M-: (buffer-string) RET", '"x"')  # here the newline is part of the search
-        self.type(begin[:3])  # a slow connection may split the marker
-        time.sleep(0.1)
-        self.type(begin[3:] + b"\x18" + end[:3])
+        self.type(begin[:1])  # a slow connection may split the markers
+        time.sleep(0.2)
+        self.type(begin[1:] + b"\x18" + end[:3])
         time.sleep(0.5)
         self.type(end[3:] + b"3", "^X3")
         # If a connection breaks, the end marker is lost. Later keys are not part of the pasted text.
