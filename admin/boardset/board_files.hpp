@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-// The words of a value; none if the variable is not assigned. A newline in quotes is the word "\n",
-// which ends a line of the value.
+// A variable's value as words; empty if the file does not set it. The word "\n" ends a line of the
+// value.
 using word_list = std::vector<std::string>;
 
 struct bcfgfile {
@@ -22,7 +22,7 @@ struct bcfgfile {
 
 constexpr int MAXDRIVERS = 500;
 
-// Files below bcfgfileindex are accepted. The one at bcfgfileindex is being loaded.
+// The loaded files are before bcfgfileindex. The next entry is for the file that is being loaded.
 inline std::array<bcfgfile, MAXDRIVERS> bcfgfiles;
 inline int bcfgfileindex = 0;
 
@@ -33,8 +33,8 @@ struct rejected_file {
 
 inline std::vector<rejected_file> rejectlist; // newest last
 
-// Returns 1 if a word of the value contains text, 0 if none does, -1 if there is no value. Without
-// `substring`, the text must be between blanks.
+// Returns 1 if the value contains text, 0 if not, -1 if there is no value. Unless `substring` is
+// set, only whole words count.
 int HasString(int index, int slot, const std::string& text, bool substring);
 bool has_word(int index, int slot, const std::string& text);
 
@@ -47,5 +47,5 @@ void unloadall(bool reply);
 // Converts a bus name to upper case, and returns its bus_bit, or 0 for an unknown name.
 int bcfgbustype(std::string& name);
 
-// The bus_bits in the file's BUS.
+// Returns the buses in a file's variable BUS, as bus_bits.
 int file_buses(int index);

@@ -28,10 +28,9 @@ struct missing_board {
     bool is_solved = false;
 };
 
-// If boards are missing, the keys are checked twice, but notices are printed only once.
 struct findings {
     std::vector<missing_board> missing;
-    word_list notices;
+    word_list notices; // printed at the end, because the keys may be checked twice
 };
 
 struct recorded_value {
@@ -39,7 +38,8 @@ struct recorded_value {
     std::string value;
 };
 
-// Reads the values of record from a backup key. Returns false, with a notice, if one is missing.
+// Fills in the values of `record` from a backup key. Returns false, with a notice, if one is
+// missing.
 static bool read_record(int key, std::vector<recorded_value>& record, findings& found)
 {
     for (recorded_value& row : record) {
@@ -91,7 +91,8 @@ static std::vector<int> keys_of(key_kind kind)
     return keys;
 }
 
-// A board without a driver may be a missing board that has moved.
+// Finds missing boards that have moved to a key without a driver, and copies their parameters
+// there.
 static bool find_moved_boards(std::vector<missing_board>& missing)
 {
     for (int key : keys_of(key_kind::unclaimed)) {
@@ -112,7 +113,7 @@ static bool find_moved_boards(std::vector<missing_board>& missing)
     return true;
 }
 
-// If another board has been configured with a missing board's element, links it to the backup key.
+// If another board now has a missing board's element, links it to the missing board's backup key.
 static bool relink_elements(std::vector<missing_board>& missing)
 {
     for (missing_board& board : missing) {
@@ -224,7 +225,7 @@ static bool check_backup_keys(std::vector<missing_board>& missing)
     }
     resmgr_session session(self, for_both);
     if (session)
-        found = find_missing_boards(); // the boards may have changed meanwhile
+        found = find_missing_boards(); // again, now that no other process can change the keys
     print_notices(found);
     missing = std::move(found.missing);
     if (!OpGotError && find_moved_boards(missing) && relink_elements(missing))

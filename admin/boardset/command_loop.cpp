@@ -45,7 +45,7 @@ public:
         return take(run_length(is_word_character));
     }
 
-    // An error that may have changed an argument; empty if there is none.
+    // The last error that may have damaged an argument; empty if there is none.
     const std::string& fault() const { return damage; }
 
     word_list arguments(argument_style style)
@@ -120,8 +120,8 @@ private:
         return {};
     }
 
-    // Skips a character that can't be part of an argument. If it touches one, that argument may be
-    // wrong, so `damage` is set.
+    // Reports and skips a character that no argument can contain. Unless it stands alone between
+    // blanks, an argument may be damaged.
     void skip_character()
     {
         const std::string message = text("Unexpected character '%s' in line %d",

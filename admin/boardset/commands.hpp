@@ -18,8 +18,8 @@ struct command {
     int category;      // index of its heading in the help
     argument_style style;
     int fewest, most;       // number of arguments
-    int message;            // catalogue number of the text that errors are appended to
-    const char* start_text; // default text; nullptr: "the ... command has failed"
+    int message;            // number in the message catalogue of the text that starts each error
+    const char* start_text; // used without a catalogue; nullptr: "the ... command has failed"
     int (*work)(const word_list& arguments); // returns 0 or a failure; nullptr: the command quits
     const char* failure;                     // appended to the errors of work()
     const char* usage;
@@ -29,7 +29,7 @@ struct command {
 // Returns nullptr if the word is not a command.
 const command* find_command(const std::string& word);
 
-// Runs a command, unless it has too few or too many arguments, or fault is not empty.
+// Runs a command, unless the number of arguments is wrong or `fault` has an error of the line.
 void run_command(const command& wanted, const word_list& arguments, const std::string& fault);
 
 constexpr int any_number = 1000;

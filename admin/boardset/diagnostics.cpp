@@ -96,7 +96,7 @@ void open_log(const char* path)
 {
     close_log();
     logfilefp = std::fopen(path, "ae");
-    if (!logfilefp) { // printed at once: quiet mode would hide start-up errors
+    if (!logfilefp) {
         Pstderr("boardset: error: can not append to %s; errno=%d\n", path, errno);
         return;
     }

@@ -76,8 +76,8 @@ bool refuse(const char* format, ...) FORMATTED(1);
 
 [[noreturn]] void fatal(const char* format, ...) FORMATTED(1);
 
-// Starts an operation. Its errors are appended to this text of the message catalogue, or to the
-// default text if there is none.
+// Starts an operation. Its errors are appended to the text with this number in the message
+// catalogue, or without a catalogue to the default text.
 void PrimeErrorBuffer(int number, const std::string& default_text);
 void ClearError();
 

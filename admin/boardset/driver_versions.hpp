@@ -5,10 +5,10 @@
 
 #include <string>
 
-// Writes the note, and replies.
+// Writes the version into a note of the object.
 int stamp(const std::string& path, const std::string& version);
 
-// Replies with the version. Without a version there is no reply.
+// Replies with the object's version, if it has one.
 int getstamp(const std::string& path);
 
 // Sets version_text in a file's record.

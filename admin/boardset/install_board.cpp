@@ -413,7 +413,7 @@ int idinstall(const word_list& arguments)
     if (is_good) {
         const bool is_silent =
             !FindStringListText(arguments, "__CHARM=").value_or("").starts_with('0');
-        // After a reported error, reply() would print nothing.
+        // Any reported error counts as a failure, because it would replace the reply.
         is_good = !mdi_printcfg(is_silent ? 0 : 1) && carry_out(install) && !OpGotError;
         mdi_printcfg(1);
     }

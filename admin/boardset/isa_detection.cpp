@@ -29,7 +29,7 @@ struct verified_driver {
     word_list custom; // names of its custom parameters
 };
 
-// --- Getting ---
+// --- Finding boards ---
 
 struct found_value {
     std::string value = "?", conflict = "N";
@@ -160,7 +160,7 @@ static bool get_boards(const verified_driver& driver, std::vector<found_isa_boar
     return is_good;
 }
 
-// --- Setting ---
+// --- Changing a board's settings ---
 
 // Runs the verify routine with the board's key and the wanted settings.
 static bool change_settings(const verified_driver& driver, const word_list& arguments,

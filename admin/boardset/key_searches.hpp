@@ -40,10 +40,12 @@ int ResODIMEMCount();
 // Returns 1 if a configured board needs the module, 0 if none does, -1 on failure.
 int DependStillNeeded(const std::string& module);
 
-// The driver's data at a board's key or backup key. The function returns 0 or an error number.
 struct driver_facts {
     std::string name, type, device, depend;
 };
+
+// Reads what a board's key, or its backup key, records about the driver. Returns 0 or an error
+// number.
 int ResGetNameTypeDeviceDepend(int key, bool is_backup, driver_facts& facts);
 
 // Gets the board's "net" interface. Returns 0, or -1 if it has none.

@@ -11,7 +11,8 @@ kit=${IIROOT%/}/etc/conf
 command=$1
 shift
 
-check_name() { # a module or tunable, whose name becomes a file name
+# Ends the script if the name of a module or tunable can't be a file name.
+check_name() {
     case $1 in
     '' | .* | -* | */*)
         echo "$command: invalid name '$1'" >&2

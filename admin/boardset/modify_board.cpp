@@ -25,7 +25,7 @@ struct modification {
     bool fullrelink = false;
 };
 
-// Applies a new value that affects more than the board.
+// Tunes or patches the kernel, unless the parameter is only for this board.
 static void apply_scope(modification& change, const std::string& name, const std::string& value)
 {
     const std::string scope = upper_case(value_at("idmodify", change.key, "_" + name + ",s"));

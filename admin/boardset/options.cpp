@@ -1,5 +1,5 @@
-// The command line. Environment variables can set the options too. For an option without an
-// argument, they can have any value.
+// Reads the options from the command line and from environment variables. An option without an
+// argument is set if its variable exists, whatever its value.
 
 #include "diagnostics.hpp"
 #include "settings.hpp"

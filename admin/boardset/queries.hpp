@@ -13,12 +13,16 @@ int showserialttys();
 int showhelpfile(const std::string& index);
 int bcfghasverify(const std::string& index);
 
-// List the ISA resources available to a new board of a file, or to an installed board.
+// Lists the ISA resources that a new board of a file can use.
 int getisaparams(const std::string& index);
+
+// Lists the ISA resources that an installed board can use.
 int getallisaparams(const std::string& element);
 
-// Return the index of the loaded file with a path, or of an element's file, or -1.
+// Returns the index of the loaded file with this path, or -1.
 int bcfgpathtoindex(const std::string& path);
+
+// Returns the index of the loaded file for an installed board, or -1.
 int elementtoindex(const std::string& element);
 int show_path_index(const std::string& path);
 int show_element_index(const std::string& element);

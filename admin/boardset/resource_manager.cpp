@@ -314,7 +314,7 @@ int ResmgrDelInfo(int key)
         return 0;
     }
     word_list names = installed_parameters(custom);
-    if (is_set(interrupt_type)) // the backup key has it only if the installation set it
+    if (is_set(interrupt_type)) // it comes from the installation, not from the firmware
         names.push_back("ITYPE");
     for (const std::string& name : names)
         if (RMdelvals(key, name))

@@ -241,7 +241,7 @@ bool DoDSPStuff(installation& install)
     if (!staging || !stage_driver(install, staging))
         return false;
 
-    // Where help files exist, scripts expect to run in their package's folder.
+    // On systems with this folder, the package's scripts expect to run in the package's folder.
     const std::string help = at("/usr/lib/orbelhelp/en_US.ISO8859-1/HW_netdrivers");
     const fs::path package = fs::path(bcfgfiles[install.index].path).parent_path();
     if (!access(help.c_str(), F_OK) && chdir(package.c_str()))

@@ -18,8 +18,8 @@ public:
     std::string path;
 };
 
-// Copies a board-configuration file and the existing files of its package, except empty ones. For a
-// package without such a file, pass its folder with a slash at the end.
+// Copies a package's files, except empty ones. `file` is its board-configuration file, or its
+// folder with a slash at the end if it has no such file.
 bool copy_package(const std::string& file, const std::string& target);
 
 // Reads the first entry of a System file. Returns 1 if it has none, -1 if there is no file.
@@ -37,8 +37,10 @@ bool DoDSPStuff(installation& install);
 // Installs the modules that the driver needs.
 bool DoExtraDSPStuff(installation& install);
 
-// The dlpi module, and numbered instances of the "net" module.
+// Whether the dlpi module is in the link kit.
 bool RealDLPIexists();
+
+// These add a module to the link kit, and its name to modules.
 bool add_dlpi_module(word_list& modules);
 bool add_net_instance(int number, word_list& modules);
 

@@ -55,8 +55,8 @@ void ClearTheScreen()
     put_capability("clear");
 }
 
-// Reads one key from the terminal without echo; standard input may be a file of commands. Keys that
-// send signals, such as Ctrl-C, do so only after the terminal is restored.
+// Reads one key without echo, from /dev/tty because standard input may be a file of commands. Keys
+// that send signals, such as Ctrl-C, do so only after the terminal is restored.
 static char read_key()
 {
     termios before;

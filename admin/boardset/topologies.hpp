@@ -20,6 +20,8 @@ const topology* find_topology(const std::string& name);
 // Returns 1 if each resource that an ISA file needs has a free value, 0 if not, -1 on failure.
 int ISAsetavail(int index);
 
-// The commands that list the topologies of a kind, and the boards for a topology.
+// Lists the topologies of a kind.
 int ShowAllTopologies(const std::string& kind);
+
+// Lists the boards for a topology.
 int ShowTopo(const std::string& name);

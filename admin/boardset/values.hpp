@@ -9,13 +9,13 @@
 // Returns the whole value with blanks between its words; empty if there is none.
 std::string StringListPrint(int index, int slot);
 
-// Returns -1 if there is no value.
+// Returns the number of lines, or -1 if there is no value.
 int StringListNumLines(int index, int slot);
 
 // Returns line x, from 1, with blanks between its words. Lines after the last are empty.
 std::optional<std::string> StringListLineX(int index, int slot, int x);
 
-// Returns -1 if there is no value.
+// Returns the number of words, or -1 if there is no value.
 int StringListNumWords(int index, int slot);
 std::optional<std::string> StringListWordX(int index, int slot, int x);
 
@@ -35,7 +35,7 @@ int EnsureNotDefined(const word_list& arguments, const std::string& prefix);
 // Whether an argument sets any parameter of ISA boards. If one does, reports an error.
 bool has_isa_arguments(const word_list& arguments);
 
-// Accepts only a decimal number.
+// Parses a decimal number. Returns nothing for other text.
 std::optional<int> whole_number(const std::string& text);
 
 // Returns the decimal number at the start of text.

@@ -44,8 +44,8 @@ bool parse_address_arg(std::string_view argument, patch_request& request)
     return true;
 }
 
-// Adds the argument to words if it is hexadecimal and has word_size bytes. The first word of a
-// request can have any size, and sets word_size, which is 0 before.
+// Adds a hexadecimal word of word_size bytes to words, or returns false. If word_size is 0, accepts
+// 1, 2 or 4 bytes, and sets it.
 bool parse_hex_word(const char* argument, size_t& word_size, std::vector<std::string>& words)
 {
     if (argument == nullptr)

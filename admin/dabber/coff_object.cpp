@@ -1,4 +1,4 @@
-// Reads i386 COFF files into the ELF terms of object_view.
+// Reads i386 COFF files, and describes them in ELF terms.
 
 #include "object_view.hpp"
 

@@ -50,7 +50,7 @@ const object_symbol* find_symbol(const object_view& object, const patch_request&
                 throw symbol_error{request.location, "Missed from archive globals"};
             return &symbol;
         }
-        // Local symbols can share a name, in this member or an earlier one.
+        // If `section` is set, an earlier member of the archive has a local symbol of this name.
         if (match != nullptr || request.section != 0)
             throw symbol_error{request.location, "More than one local of that name"};
         match = &symbol;

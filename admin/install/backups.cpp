@@ -31,7 +31,8 @@ constexpr word_kind version_control_words[] = {
 constexpr int no_match = -1;
 constexpr int ambiguous_match = -2;
 
-// Returns the row with this word, or the only row that begins with it, or one of the values above.
+// Returns the row with this word, else the only row that begins with it, else no_match or
+// ambiguous_match.
 int match_word(std::string_view word)
 {
     int match = no_match;

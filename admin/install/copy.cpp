@@ -157,7 +157,6 @@ public:
     open_file file;
 };
 
-// TMPDIR, unless this user can't write there.
 std::string temporary_folder()
 {
     const char* chosen = std::getenv("TMPDIR");

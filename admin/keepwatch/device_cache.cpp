@@ -30,8 +30,8 @@ constexpr std::size_t longest_path = 1024;
 constexpr std::size_t line_buffer = 2048;
 constexpr char section_count_line[] = "3 sections\n";
 
-// Candidate paths, the preferred one first. Nothing sets system_path.
-enum candidate { option_path, environment_path, system_path, personal_path, candidates };
+// Candidate paths, the preferred one first.
+enum candidate { option_path, environment_path, personal_path, candidates };
 std::string DCpath[candidates];
 int DCpathX = -1;
 
@@ -56,8 +56,8 @@ void crc(std::string_view bytes, std::uint16_t& value)
         value = value >> 8 ^ table[(value ^ byte) & 0xff];
 }
 
-// Whether environment variables may choose the path. They may not for root or with root's rights,
-// nor, if the file will be written, with another group's rights.
+// Whether environment variables may choose the path. This is unsafe for root and with root's
+// rights, and for writing also with another group's rights.
 bool accepts_environment(cache_use use)
 {
     return !Setuidroot && Myuid != 0 && (use == cache_for_reading || !Setgid);

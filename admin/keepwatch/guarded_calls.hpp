@@ -10,8 +10,8 @@
 
 enum guarded_operation : int { operation_lstat, operation_readlink };
 
-// Returns the operation's result and sets errno: 1 with ETIMEDOUT after a timeout, -1 with ECHILD
-// if the child failed.
+// Makes a system call in the child process, and returns its result and errno. After a timeout,
+// returns 1 with ETIMEDOUT; if the child failed, -1 with ECHILD.
 int doinchild(guarded_operation operation, const char* path, void* answer, int answer_length);
 
 // Like lstat(), but guarded. Returns 0 on success.

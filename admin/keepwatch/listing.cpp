@@ -169,7 +169,7 @@ std::string place_text()
     return text;
 }
 
-// Line breaks in names could forge lines, so names are escaped. Fields that end with NUL are safe.
+// Escapes line breaks, which could forge lines of the listing. Fields that end with NUL are safe.
 std::string shown(const std::string& text)
 {
     return Terminator ? visible(text) : text;

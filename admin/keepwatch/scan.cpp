@@ -91,7 +91,8 @@ void build_Nl()
         fatal("can't read kernel name list from %s\n", Nmlst);
 }
 
-// A clone device's minor number is the major number of the real driver.
+// Finds the major number of clone devices. Their minor number is the major number of the real
+// driver.
 void find_clone_major()
 {
     kernel::address table = 0;
@@ -181,7 +182,7 @@ void read_proc()
 {
     if (Var.processes < 1)
         fatal("bad proc table size: %d\n", Var.processes);
-    // A running kernel has at least three processes, but a container may show fewer.
+    // Saved memory has at least three processes, but a container may show fewer.
     const std::size_t fewest = image ? 0 : 3;
     for (int attempt = 0; attempt < 5; attempt++)
         if (copy_proc_chain(fewest))
@@ -306,7 +307,7 @@ bool read_text(kernel::address from, char* text, std::size_t size)
                 return true;
             length += wanted;
         } else if (piece > 1) {
-            piece = 1; // the text may end just before the memory does
+            piece = 1; // the memory may end right after the text
         } else {
             return false;
         }

@@ -33,7 +33,7 @@ struct named_process {
 };
 
 std::vector<sfile> Sfile; // newest first
-bool Procsrch;            // the mount point of the process file system was named
+bool Procsrch;            // a file argument is the mount point of the process file system
 bool Procfound;           // a process has a file of the process file system open
 std::vector<named_process> Procfsid;
 
@@ -269,8 +269,8 @@ bool is_proc_excl(int pid, int pgrp, uid_t uid, unsigned short& state, unsigned 
     if (flags)
         state = process_selected;
 
-    // If the only selection is by group, process or user, it must match. With -a, all such
-    // selections must match.
+    // If the only selection is by group, process ID or user, it excludes all other processes. With
+    // -a, all such selections must match.
     const int wanted = Selflags & process_kinds;
     if (Selflags == select_group || Selflags == select_process || Selflags == select_user)
         return !flags;

@@ -328,7 +328,7 @@ static std::vector<std::string> split(const std::string& text, char delimiter)
     return parts;
 }
 
-// Removes one value of this type from the front. Returns nothing if it has another type.
+// Removes and returns the first value, or returns nothing if it does not fit the type.
 static std::optional<std::string> take_value(std::vector<std::string>& values, char type)
 {
     const size_t count = type == 'r' ? 2 : 1;

@@ -7,6 +7,6 @@
 #include <string>
 
 // The resource manager must be open for writing. Returns 0, ENOENT if the driver is not in the link
-// kit, ENOSYS if it has no verify routine, EPERM if that is not a program, EIO if it exits with a
-// status other than 0, or the resource manager's error for an answer.
+// kit, ENOSYS if it has no verify routine, EPERM if the routine is not a program, EIO if it fails,
+// or an error of the resource manager.
 int run_verify_routine(const std::string& driver, int key);

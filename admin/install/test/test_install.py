@@ -153,7 +153,8 @@ class Install(FolderTest):
 
     @unittest.skipIf(cannot_mount, "nothing can be mounted here")
     def test_an_interrupted_copy_leaves_nothing(self):
-        # Without /proc, the text is written to a temporary file with a name, as on disks without O_TMPFILE.
+        # Without /proc, the text is written to a temporary file with a name, as on disks without
+        # O_TMPFILE.
         os.mkfifo(self.path("slow"))
         copy = subprocess.Popen(["unshare", "-rm", "sh", "-c", 'mount -t tmpfs none /proc; exec "$0" slow copy',
                                  program("install")], cwd=self.folder)

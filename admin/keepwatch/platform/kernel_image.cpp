@@ -119,8 +119,8 @@ void image_builder::build(std::span<const int> process_ids)
     }
     std::sort(found.begin(), found.end());
 
-    // As in every kernel, the chain starts with the scheduler, so it is never empty. This program's
-    // own name keeps the name cache from being empty.
+    // The scan refuses an empty list of processes and an empty name cache. So add the scheduler, as
+    // in every kernel, and this program's name.
     kernel::proc scheduler{};
     scheduler.flags = kernel::system_process;
     link_process(scheduler);
