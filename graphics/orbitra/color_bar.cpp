@@ -7,7 +7,8 @@
 
 namespace {
 
-// Where the bar is: in the left `width` pixels of the window, and `height` pixels upwards from `bottom`.
+// Where the bar is: in the left `width` pixels of the window, and `height` pixels upwards from
+// `bottom`.
 struct strip {
     plot_window& window;
     int width, height, bottom;

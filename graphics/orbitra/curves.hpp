@@ -25,9 +25,9 @@ void forget_curves();
 // Adds the current point of the main picture, which is on the critical curve.
 void add_critical();
 
-// Tests the point (X, Y) that the orbit of the current point reaches after n + 1 steps. Returns 0 if
-// no more tests are needed, 2 if this point hit the first of two targets, else 1. `state` is the
-// previous result, at first 1.
+// Draws the current point in its window if (X, Y), step n of its orbit, is on a target such as the
+// diagonal. Returns the state for the next step: 1 at first, 2 after a hit of the first of two
+// targets, 0 if no more steps need to be tested.
 int preiterate(int state, int n, double X, double Y);
 
 // Selects the arc between the current point and its image (X, Y), both on the critical curve.
@@ -39,6 +39,7 @@ void switch_arcs();
 void draw_images(critical_points& points, int color);
 int next_image_color();
 
-// Shows all orbits of the points.
+// Draws the orbit of each point. The next draw_images then starts again with the points' first
+// images.
 struct plot_window;
 void draw_orbits(plot_window& window, critical_points& points);

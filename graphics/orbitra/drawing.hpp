@@ -15,15 +15,15 @@ void draw_critical(plot_window& window, double x, double y, int color);
 
 // ---- The histogram of orbits
 
-// The colour curve gives each share a colour. The share of a hit count is 0 for the smallest count
-// and 1 for the largest. Shares below sea_level or above sky_level are black.
+// Hit counts are scaled to shares: 0 is the smallest count, 1 the largest. The colour curve gives
+// each share a colour. Shares below sea_level or above sky_level are black.
 inline int histex = 0; // the kind of the curve
 struct break_points {
-    double A = 0.05, B = 0.85, C = 0.1, D = 0.95; // (A, B) and (C, D)
+    double A = 0.05, B = 0.85, C = 0.1, D = 0.95; // the curve bends at (A, B) and (C, D)
 };
 inline break_points curve;
 inline double sea_level = 0, sky_level = 1;
-inline int start_color; // of the histogram
+inline int start_color; // the first colour of the histogram
 
 int get_hist_index(double share);
 double share_of_color(int color); // the smallest share whose colour is nearest to this one

@@ -97,7 +97,7 @@ static point initial_point()
     return start;
 }
 
-// The window shows the orbit of the previous point while the next one is drawn.
+// Shows the finished orbit, and clears the hidden picture in which the next one is drawn.
 static void next_animation_frame()
 {
     repaint(pixtra, xmargin, ymargin, orbit_area.width, orbit_area.height);

@@ -34,7 +34,7 @@ constexpr int max_attractors = 1024;
 inline attractor attr_table[max_attractors];
 inline int numattrs;
 
-inline double maxexp, minexp; // in the picture
+inline double maxexp, minexp; // of the exponents in the picture
 
 // ---- Colours. The colour map has a narrow band and a wide one, the wheel.
 

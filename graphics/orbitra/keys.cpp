@@ -122,7 +122,7 @@ static void toggle_lyapunov_window(plot_window&)
             install_wheel();
         else
             show_empty(lyajec);
-        replay(); // earlier points may be in the other window
+        replay(); // this window may lack earlier points
     } else if (vexel == 1) {
         hide(lyajec);
     }

@@ -459,7 +459,7 @@ constexpr parameters row(std::initializer_list<repeated> runs)
     return result;
 }
 
-// The same values for upper and lower case letters.
+// Gives the parameters a to m the same values as A to M.
 constexpr parameters twice(std::initializer_list<repeated> runs)
 {
     parameters result = row(runs);
@@ -479,7 +479,7 @@ constexpr parameters circle_with(double first, double second)
     return result;
 }
 
-// A polynomial of three terms, and coefficients 1 and -1 for more of them.
+// Parameter A is the number of terms of a polynomial. The others are its coefficients, 1 and -1.
 constexpr parameters secant_parameters()
 {
     parameters result = {3};

@@ -1,7 +1,7 @@
 // Texts: information, help, the title page and the list of maps.
 #pragma once
 
-void Show_Info(); // if its window is shown
+void Show_Info(); // does nothing while its window is hidden
 void print_help();
 int help_height();
 

@@ -15,13 +15,13 @@ struct area {
     double max_y() const { return min_y + y_range; }
 };
 
-// The main picture shows initial points of orbits, or pairs of parameters. The second area is that
-// of the orbits, the third that of the critical curves.
+// The main picture shows initial points of orbits, or pairs of parameters.
 inline area main_area = {.width = 490, .height = 390};
 inline area orbit_area = {.width = 512, .height = 512};
-inline area curve_area = {.width = 490, .height = 390};
+inline area curve_area = {.width = 490, .height = 390}; // of the critical curves
 
-// The number of areas for which the command line gave these bounds. They stay when the map changes.
+// For how many areas the user gave min_x, min_y, x_range and y_range. These stay when the map
+// changes.
 inline int xflag, yflag, wflag, hflag;
 inline bool size_given = false; // with -W or -H
 
@@ -44,7 +44,7 @@ inline int p1 = 0, p2 = 1;
 
 // ---- The orbits
 
-inline int settle = 256, dwell = 256; // iterations that are skipped, and that are used
+inline int settle = 256, dwell = 256; // how many iterations are skipped first, and used then
 inline int maxradius = 100;           // orbits escape at this square of the distance from 0
 inline double cdelt = 0.05;           // smaller determinants count as zero
 inline int mandel = 1;                // 0: orbits never escape; 2 to 4: other colours
@@ -54,7 +54,7 @@ inline int Qflag = 0;                 // the order of the points
 // ---- What is drawn
 
 inline int portrait = 1;   // orbits
-inline int attractors = 0; // only the part after an attractor was reached
+inline int attractors = 0; // only the part of each orbit after it has reached an attractor
 inline int upper = 1, lower = 1;
 inline int orbits_1d = 0;
 inline int histogram = 0;

@@ -61,7 +61,7 @@ static void change_scene(int number)
 
 static void next_scene()
 {
-    // At the end of an animated scene, only its last orbit is visible.
+    // Cycle the colours, unless only the last orbit of the scene is visible.
     if (!clearflag && !animate)
         DemoSpin(STARTCOLOR, numcolors, delay, 4, true);
     if (XPending(dpy)) // a key may select another scene

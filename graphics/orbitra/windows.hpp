@@ -7,7 +7,7 @@
 struct plot_window {
     const char* title;
     const char* icon;
-    char close_key;            // the command for closing it
+    char close_key;            // the key that closes the window
     area* shown = nullptr;     // null: texts or colours
     picture* pixmap = nullptr; // null: print draws the text again
     void (*print)() = nullptr;

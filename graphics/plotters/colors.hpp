@@ -17,8 +17,8 @@ constexpr int first_wheel = -2, last_wheel = 16;
 
 inline int _numdivs = 2; // how often wheel 10 repeats its hues
 
-// hls has a hue in tenths of a degree (0: blue, 1200: green, 2400: red), and lightness and saturation
-// in thousandths.
+// hls has a hue in tenths of a degree (0: blue, 1200: green, 2400: red), and lightness and
+// saturation in thousandths.
 void hls2rgb(const int hls[3], int rgb[3]);
 void set_hls(XColor& color, const int hls[3]);
 

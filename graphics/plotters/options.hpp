@@ -20,9 +20,10 @@ struct option_word {
 void parse_options(int argc, char** argv, const std::vector<program_option>& options,
                    const std::vector<option_word>& words, void (*usage)());
 
-// Read a further value of an option: the next argument, or the one after an argument ",". Without
-// such a comma, value_after_comma returns null.
+// Takes the next argument as a further value of the current option.
 const char* next_argument();
+
+// Like next_argument(), but only if a separate argument "," comes first. Otherwise returns null.
 const char* value_after_comma();
 
 // Parse a number. Text like "2,5", of which only the start is a number, ends the program.

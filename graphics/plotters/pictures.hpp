@@ -27,8 +27,7 @@ inline GC Number_GC[color_slots];
 // All pictures that were created.
 inline std::vector<picture*> all_pictures;
 
-// Run a drawing request in this colour: draw_copies for the pixmaps of the picture, draw also for the
-// window.
+// Runs a drawing request in this colour for the pixmaps of the picture.
 template <class Request> void draw_copies(const picture& to, int color, Request request)
 {
     request(to.copy, Data_GC[color]);
@@ -36,6 +35,7 @@ template <class Request> void draw_copies(const picture& to, int color, Request 
         request(to.numbers, Number_GC[color]);
 }
 
+// Like draw_copies(), but also draws in the window.
 template <class Request> void draw(Window window, const picture& to, int color, Request request)
 {
     request(window, Data_GC[color]);

@@ -147,7 +147,7 @@ void restor_picture()
         const int color = std::fgetc(restored);
         if (color != EOF)
             BufferPoint(pixmap, color, slot.expind % width, slot.expind / width);
-        // Later replays need an exponent of the same colour.
+        // The file has only the colour, but redrawing needs an exponent: any one of this colour.
         slot.exponents[size_t(slot.expind)] = color == EOF ? NAN : exponent_in(color);
     }
     std::fclose(restored);

@@ -9,7 +9,7 @@ inline bool info_up, help_up;
 void create_windows(int argc, char** argv);
 void install_wheel(); // fills the colour map
 
-void print_info(); // if its window is shown
+void print_info(); // does nothing while its window is hidden
 void print_help();
 void toggle_info();
 void toggle_help();

@@ -99,7 +99,8 @@ class OnDisplay(FolderTest):
         self.assertEqual(rows[15][0], (0, 5, 255))  # the second colour of the ramp
 
     def test_attractors_and_critical_points(self):
-        # This map squares complex numbers: 0 attracts the points inside the unit circle, and is critical.
+        # This map squares complex numbers: 0 attracts the points inside the unit circle, and is
+        # critical.
         result = run("orbitra", "-0", "-T", "14", "-8", "0", "-A", "0", "-B", "0", "-W", "24", "-H", "16", "-V",
                      "-P", "1", env=self.display())
         self.assertEqual(result.stdout.decode().splitlines(), [
@@ -149,8 +150,8 @@ class OnDisplay(FolderTest):
         self.screen.press(3, 0)
         self.assertShown(window, whole)
         seen = [whole]
-        # The keys select other wheels, spread the colours over the periods, swap the two bands of colours,
-        # and move the visible part to the left and up.
+        # The keys select other wheels, spread the colours over the periods, swap the two bands of
+        # colours, and move the visible part to the left and up.
         for keys in ("w", "W", "W", "E", "nR", "5", "8"):
             for key in keys:
                 self.screen.key_in(window, key)
@@ -232,7 +233,8 @@ class OnDisplay(FolderTest):
         self.start_on(environment, *"-T 14 -8 0 -9 4 -S 4 -n 4 -W 1100 -H 20 -P 3".split())
         basins, curves = [manager.window(title) for title in ("Basins of Attraction", "Pre-Critical Curves")]
         manager.wait_until_idle(self.program)
-        # Both windows have the size of the main picture. Resizing the curves must not resize the basins.
+        # Both windows have the size of the main picture. Resizing the curves must not resize the
+        # basins.
         self.screen.XMoveResizeWindow(self.screen.display, curves, 0, 0, 60, 30)
         manager.wait_until_idle(self.program)
         rows = self.save(basins)[1]

@@ -178,7 +178,8 @@ TEST(Rendering, PicturesKeepTheirPixels)
         image.rgb = {0, 0, blue};
         ASSERT_TRUE(PixoraRender(data, &image, 300, 200));
         drawn.push_back(PixoraMoveImageToPixmap(data, &image));
-        // Keeps the server busy, so that it has not read the first picture when the second one is drawn.
+        // Keeps the server busy, so that it has not read the first picture when the second one is
+        // drawn.
         for (int i = 0; blue == 0 && i < 50; ++i)
             XFillRectangle(x.display, large, DefaultGC(x.display, 0), 0, 0, side, side);
     }

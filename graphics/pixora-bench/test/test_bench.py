@@ -35,7 +35,8 @@ class Bench(FolderTest):
 
     def test_reports(self):
         self.start_server()
-        # The shell must read this name as one word. The first converter fails, so the second one is used.
+        # The shell must read this name as one word. The first converter fails, so the second one is
+        # used.
         name = self.write("it's; exit 5 #.tga", b"P6\n2 1\n255\n\xff\x00\xff\x01\x02\x03")
         self.converter("convert", "exit 1\n")
         self.converter("tgatoppm", 'cat "$1"\n')
@@ -43,7 +44,8 @@ class Bench(FolderTest):
         lines = [process.stdout.readline() for _ in range(6)]
         self.assertEqual(lines[:4], [".\n", "PLAIN TRUCOL\n", "..\n", "...\n"])
         self.assertRegex("".join(lines[4:]), r"^time: \d+\.\d{5} sec\nfps:  \d+\.\d{5}\n$")
-        # The program runs until it is killed. Then the system frees only memory that is marked as removed.
+        # The program runs until it is killed. Then the system frees only memory that is marked as
+        # removed.
         with open("/proc/sysvipc/shm") as segments:
             modes = [int(fields[2], 8) for fields in map(str.split, segments) if fields[4] == str(process.pid)]
         removed = 0o1000
