@@ -143,9 +143,9 @@ void Band<layer, sets, channels>::take_scalefactors(Ibitstream& stream)
         auto& factors = scalefactors[channel];
         factors[0] = scalefactor(stream.get_bits(6));
         if constexpr (layer == 2) {
-            // By selection: whether a part has its own factor, or that of the previous part.
+            // For each selection: whether a row has its own factor, or that of the previous row.
             constexpr bool own[4][3] = {{1, 1, 1}, {1, 0, 1}, {1, 0, 0}, {1, 1, 0}};
-            for (int i = 1; i < parts; ++i)
+            for (int i = 1; i < row_count; ++i)
                 factors[i] =
                     own[selections[channel]][i] ? scalefactor(stream.get_bits(6)) : factors[i - 1];
         }
@@ -178,9 +178,9 @@ void Band<layer, sets, channels>::emit_samples(const Outputs& outputs)
     for (int channel = 0; channel < channels; ++channel)
         if (const Quantizer* quantizer = quantizer_of(channel); quantizer && outputs[channel])
             outputs[channel]->put_samples(subband, samples[sets == 1 ? 0 : channel],
-                                          scalefactors[channel][part] / quantizer->steps);
+                                          scalefactors[channel][row] / quantizer->steps);
     position = 0;
-    ++part;
+    ++row;
 }
 
 template <int layer>

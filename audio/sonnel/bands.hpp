@@ -16,7 +16,8 @@ using Outputs = std::array<PolySynth*, 2>;
 class BandDecoder {
 public:
     virtual ~BandDecoder() = default;
-    // Read the parts of a frame, in this order. A checksum, if there is one, covers the first two.
+    // These read the subband's fields in their order. A checksum, if there is one, covers the first
+    // two.
     virtual void take_allocation(Ibitstream& stream, const FrameHeader& header,
                                  CrcRegister* crc) = 0;
     virtual void take_selection(Ibitstream& stream, CrcRegister* crc) = 0;
@@ -32,8 +33,8 @@ public:
     static int groups_in_row(const FrameHeader& header) { return row_length / rows(header); }
 };
 
-// How samples are coded: the numbers 0 to steps - 1 mean values between -1 and 1. Each value is stored
-// as the numerator of a fraction with the denominator `steps`.
+// How samples are coded: the numbers 0 to steps - 1 mean values between -1 and 1. Each value is
+// stored as the numerator of a fraction with the denominator `steps`.
 struct Quantizer {
     int steps;
     int bits;                 // of a codeword
@@ -53,17 +54,17 @@ public:
 
 private:
     static constexpr int group_size = layer == 1 ? 1 : 3;
-    static constexpr int parts = layer == 1 ? 1 : 3; // of a frame, each with its scale factor
+    static constexpr int row_count = layer == 1 ? 1 : 3;
 
     const Quantizer* quantizer_of(int channel) const { return quantizers[sets == 1 ? 0 : channel]; }
 
     int subband;
-    int part = 0;                                    // the part being read
-    int position = 0;                                // of the next sample in it
+    int row = 0;                                     // the row being read
+    int position = 0;                                // of the next sample in the row
     std::array<const Quantizer*, sets> quantizers{}; // null: no samples are coded
     float samples[sets][row_length];
     std::array<int, channels> selections;
-    std::array<std::array<float, parts>, channels> scalefactors;
+    std::array<std::array<float, row_count>, channels> scalefactors;
 };
 
 using BandL1Mono = Band<1, 1, 1>;

@@ -1,6 +1,6 @@
-// Plays samples on /dev/dsp, with plain system calls, so that wrapper libraries can replace the device.
-// Most machines don't have this device. They use ALSA's default device, which also reaches the
-// desktop's sound server.
+// Plays samples on /dev/dsp, with plain system calls, so that wrapper libraries can replace the
+// device. Most machines don't have this device. They use ALSA's default device, which also reaches
+// the desktop's sound server.
 
 #include "sinks.hpp"
 

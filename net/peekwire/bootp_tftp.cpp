@@ -138,7 +138,7 @@ struct message_field {
     std::string_view name;
 };
 
-// Prints a text, unless it is empty. Returns false, after a mark, if its end was not captured.
+// Prints a text, unless it is empty. If its end was not captured, prints a mark and returns false.
 bool print_text_field(Packet data, const message_field& field)
 {
     Packet text = data.from(field.offset);

@@ -91,8 +91,8 @@ void print_drawing(Packet body, int)
     print_draw_operations(body, first, last);
 }
 
-// The message has the current page, the highest page, the length of a list of pages, the list, and a
-// name.
+// The message has the current page, the highest page, the length of a list of pages, the list, and
+// a name.
 void print_identity(Packet body, int length)
 {
     board_page current = next_page(body), highest = next_page(body);

@@ -39,7 +39,8 @@ void print_saps(uint8_t destination_sap, uint8_t source_sap)
     print(llc_sap_name(destination_sap), ' ');
 }
 
-// Prints the control field and, for an XID, its information. Returns the offset of the data after them.
+// Prints the control field and, for an XID, its information. Returns the offset of the data after
+// them.
 int print_control(Packet frame)
 {
     bool response = frame.byte(1) & 1;

@@ -285,7 +285,7 @@ pcap_dumper_t* open_output(const char* path)
 
 bool output_interrupted = false;
 
-// After an interruption, a write may fail because it or its reader was interrupted.
+// Ends the program if packets could not be saved, unless an interruption is the reason.
 void check_output(pcap_dumper_t* saved)
 {
     if (output_interrupted || !ferror(pcap_dump_file(saved)))
@@ -313,9 +313,9 @@ void count_packet(u_char* saved, const pcap_pkthdr* header, const u_char* bytes)
     handle_packet(saved, header, bytes);
 }
 
-// The kernel delivers packets in blocks: full blocks at once, others after the read timeout. So the
-// last packets arrive only after the interruption or the loss of the device. This waits for them. A
-// second interruption ends the wait.
+// Waits for the last packets after an interruption or the loss of the device: the kernel delivers
+// packets in blocks, and a block that is not full only after the read timeout. A second
+// interruption ends the wait.
 void handle_remaining_packets(pcap_dumper_t* saved)
 {
     pcap_stat statistics;

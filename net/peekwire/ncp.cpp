@@ -30,7 +30,7 @@ constexpr nds_verb nds_verb_table[] = {
 constexpr size_t MAX_NCP_FUNCTIONS = 150;
 constexpr int none = -1;
 
-// Links the rows of each function, from the last one to the first.
+// For each function its last row in the table, and for each row the previous one of its function.
 struct function_index {
     std::array<int, MAX_NCP_FUNCTIONS> last;
     std::array<int, std::size(ncp_function_table)> previous;
@@ -115,7 +115,7 @@ void print_known_type(const ncp_type& type, Packet data, int length)
         if (is_reply)
             print("code=", data.byte(6), " status=", data.byte(7), ' ');
     }
-    uint8_t function = data.byte(6), subfunction = data.byte(7); // in a reply: its result
+    uint8_t function = data.byte(6), subfunction = data.byte(7); // a reply has its result in byte 6
     if (type.number == function_request) {
         if (settings.numeric)
             print("function ", function, " subfunction ", subfunction, ' ');

@@ -37,8 +37,8 @@ void ConnectionList::listen(const Multiplexor& mux)
         fd_set exceptional = connectionBits;
         fd_set writable;
         FD_ZERO(&writable);
-        // While the nexus is full, the loop reads nothing from clients. It never waits in sending to
-        // the nexus, because the other end may be waiting in sending too.
+        // While the nexus is full, the loop reads nothing from clients. It never waits in sending
+        // to the nexus, because the other end may be waiting in sending too.
         const bool nexusIsFull = mux.nexusIsFull();
         for (const auto& action : actionList) {
             if (nexusIsFull && action->feedsNexus())
@@ -54,8 +54,8 @@ void ConnectionList::listen(const Multiplexor& mux)
         if (ready <= 0)
             return;
 
-        // Actions that this loop adds are at the end. It skips them, because their descriptors are in
-        // none of the sets.
+        // Actions that this loop adds are at the end. It skips them, because their descriptors are
+        // in none of the sets.
         for (auto next = actionList.begin(); next != actionList.end() && ready > 0;) {
             SelectAction* action = (next++)->get();
             const int fd = action->getFD();
@@ -96,8 +96,8 @@ int readNetInt(int fd, std::int32_t& value)
     return 0;
 }
 
-// Makes the kernel acknowledge received data at once, instead of after 40 ms. The other end may wait
-// for this before it sends the rest.
+// Makes the kernel acknowledge received data at once, instead of after 40 ms. The other end may
+// wait for this before it sends the rest.
 static void acknowledge(int fd)
 {
     const int on = 1;

@@ -1,5 +1,5 @@
-// The main loop of the proxy, and its actions for each kind of descriptor. The nexus is the connection
-// to the remote daemon.
+// The main loop of the proxy, and its actions for each kind of descriptor. The nexus is the
+// connection to the remote daemon.
 
 #pragma once
 

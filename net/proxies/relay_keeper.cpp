@@ -152,7 +152,8 @@ private:
 KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
     : listener(std::move(local))
 {
-    // Only root may use the socket: any process that can connect can start proxies and block all runs.
+    // Only root may use the socket: any process that can connect can start proxies and block all
+    // runs.
     const mode_t mask = umask(0177);
     if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) < 0)
         std::perror("bind to relay_keeper server socket failed!");

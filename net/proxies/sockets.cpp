@@ -121,8 +121,8 @@ static void Exit(int)
     _exit(1);
 }
 
-// Makes the kernel detect a vanished peer within 90 seconds, unless data is unsent. A peer that does
-// not read can block the proxy for at most 10 seconds.
+// Makes the kernel detect a vanished peer within 90 seconds, unless data is unsent. A peer that
+// does not read can block the proxy for at most 10 seconds.
 static void setTimeLimits(int connection)
 {
     const int on = 1, idleSeconds = 60, probeSeconds = 10, probes = 3;
@@ -156,7 +156,7 @@ std::unique_ptr<Socket> TCPServerSocket::accept()
     Descriptor connection(
         accept4(getFD(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_CLOEXEC));
     const int error = errno;
-    // The time limit is only for accept4, also if that has failed.
+    // Whatever accept4 returned, the time limit is over.
     std::signal(SIGALRM, SIG_IGN);
 
     if (!connection) {

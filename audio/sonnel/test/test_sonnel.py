@@ -59,7 +59,7 @@ class Sonnel(unittest.TestCase):
         kind = Format(1, SINGLE, 1, 1)
         data, channels = stream(kind, allocations=[2, 3] + [0] * 30)
         self.check(self.play(data), channels)
-        # With one more bit each, the same samples do not fit.
+        # This claims that each sample has one bit more. Then they don't fit into the frame.
         damaged = bytearray(data)
         damaged[4] = 0x33
         self.play(damaged, status=1, errors=b"Ibitstream::get_bits(): no more bits in buffer!\n")

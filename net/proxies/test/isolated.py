@@ -20,7 +20,8 @@ def enter():
     """Call this in setUpModule."""
     if not namespaces.enter():
         return
-    # This also adds REMOTE and STRANGER: the loopback device accepts the whole network of its address.
+    # This also adds REMOTE and STRANGER: the loopback device accepts the whole network of its
+    # address.
     namespaces.set_address("lo:1", HERE)
     # Files created below these two stay in memory.
     for path in "/var", "/usr/lib":
