@@ -96,7 +96,7 @@ Only modes of `auto-mode-alist' count: others are for the user to choose, and co
   "Return the name for a buffer that visits the file NAME: that of the file without its directory."
   (let ((short (file-name-nondirectory name)))
     (cond ((string= short "") name)
-          ((eq (aref short 0) ?\ ) (concat "|" short)) ; a leading blank would hide the buffer
+          ((memq (aref short 0) '(?\  ?*)) (concat "|" short)) ; such names are for buffers of programs
           (t short))))
 
 (defun create-file-buffer (name)

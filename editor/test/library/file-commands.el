@@ -363,6 +363,14 @@
                       (buffer-name))
                (progn (type "new") (buffer-string)))))
 
+(check "a program does not write into a file that is called like its buffer"
+       '("|*Buffer List*" "text")
+       (in-visited-file ""
+         (find-file "*Buffer List*")
+         (type "text")
+         (save-window-excursion (list-buffers))
+         (list (buffer-name) (buffer-string))))
+
 (check "rewriting a file with the same text causes no question"
        '((nil nil "oldnewer") (file-supersession ("File f changed on disk; read it again? ") "theirs"))
        (mapcar (lambda (text)
