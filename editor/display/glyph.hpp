@@ -19,7 +19,6 @@ struct glyph : lcrecord_head {
 
 struct glyph_cache_entry {
     Lisp_Object glyph;
-    bool updated; // in this pass of redisplay
     uint16_t width, ascent, descent;
 };
 using glyph_cache = Dynarr<glyph_cache_entry>;
@@ -58,7 +57,7 @@ const glyph_cache_entry& built_in_glyph_metrics(window* w, built_in_glyph which)
 void reset_glyph_cache(window* w);
 void refresh_builtin_glyph_cache_entries(window* w); // call before the window is redrawn
 void mark_glyph_cache(glyph_cache* cache, mark_function mark);
-// Return the display table for text in that face: a vector of 256 elements, or nil.
+// Return the display table for text in a face: a vector of 256 elements, or nil.
 Lisp_Object display_table_for_face(window* w, int face_index);
 void note_glyph_property_changed(Lisp_Object glyph, Lisp_Object property, Lisp_Object locale);
 void redraw_where_glyph_is_shown(Lisp_Object glyph);

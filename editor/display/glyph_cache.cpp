@@ -65,7 +65,7 @@ int glyph_pixel_height(Lisp_Object x, int face_index, Lisp_Object window)
 static glyph_cache_entry measured_glyph(window* w, Lisp_Object x)
 {
     Lisp_Object window = to_lisp(w);
-    return {x, true, uint16_t(glyph_pixel_width(x, default_face_index, window)),
+    return {x, uint16_t(glyph_pixel_width(x, default_face_index, window)),
             uint16_t(glyph_pixel_ascent(x, default_face_index, window)),
             uint16_t(glyph_pixel_descent(x, default_face_index, window))};
 }
@@ -76,10 +76,8 @@ int glyph_cache_index(window* w, Lisp_Object x)
         return 0;
     glyph_cache& cache = *w->glyph_cache;
     for (int i = 0; i < cache.cur; ++i)
-        if (cache[i].glyph == x && x != nil) {
-            cache[i].updated = true;
+        if (cache[i].glyph == x && x != nil)
             return i;
-        }
     cache.append(measured_glyph(w, x));
     return cache.cur - 1;
 }
@@ -100,8 +98,6 @@ void refresh_builtin_glyph_cache_entries(window* w)
     for (int i = 0; i < int(built_in_glyph::count); ++i)
         if (cache[i].glyph != built_in_glyphs[i])
             cache[i] = measured_glyph(w, built_in_glyphs[i]);
-    for (glyph_cache_entry& entry : cache)
-        entry.updated = false;
 }
 
 const glyph_cache_entry& built_in_glyph_metrics(window* w, built_in_glyph which)
@@ -133,9 +129,9 @@ void redraw_where_glyph_is_shown(Lisp_Object x)
     for_every_frame([=](frame* f) {
         bool shown = false;
         for_each_window(f, [&](window* w) { shown = shown || is_shown_in(w, x); });
-        if (shown) // its size may be the same, but not its image
+        if (shown) // draw it again, even if its size is the same
             mark_frame_changed(f, change_kind::frame);
-        else if (as<glyph>(x)->glyph_type == glyph_kind::buffer) // it may have had no image before
+        else if (as<glyph>(x)->glyph_type == glyph_kind::buffer) // it may only now have an image
             mark_frame_changed(f, change_kind::clip);
         redraw_toolbar_buttons_with_glyph(f, x);
     });
