@@ -21,7 +21,7 @@ static constinit struct {
     symbol_global color_instance_p{"color-instance-p"}, font_instance_p{"font-instance-p"};
 } symbols;
 
-// The operations of an instance's console type. The null instances have none.
+// Return the operations of DEVICE's console type. For nil, all of them are null.
 static const console_type_ops& ops_of(Lisp_Object device)
 {
     static constinit console_type_ops none{};
@@ -127,7 +127,7 @@ Lisp_Object make_color_instance(Lisp_Object name, Lisp_Object device, errb_mode 
     auto initialize = ops_of(device).color_init_op;
     if (!initialize)
         return nil;
-    // Set the device only after success: the finalizer releases the colour on its device.
+    // With a device, the finalizer releases the colour. So set the device only after success.
     Lisp_Object color = to_lisp(new_instance<color_instance>(name, nil));
     gc_protect guard(color);
     if (!initialize(as<color_instance>(color), name, device, errb))
@@ -301,7 +301,8 @@ static Lisp_Object list_fonts(Lisp_Object pattern, Lisp_Object device)
 
 // ---- Specifiers that belong to faces
 
-// Return the specifier for [FACE PROPERTY]. PROPERTY is by default the one that X belongs to.
+// INSTANTIATOR is [FACE PROPERTY] or [FACE]. Return the specifier of FACE for PROPERTY, or for the
+// property that the specifier X itself sets.
 static Lisp_Object inherited_property(Lisp_Object x, Lisp_Object instantiator,
                                       const char* unattached)
 {

@@ -5,7 +5,7 @@
 #include "core/object.hpp"
 
 struct color_instance : lcrecord_head {
-    Lisp_Object instance_name, instance_device; // nil in the null instance
+    Lisp_Object instance_name, instance_device; // nil in null_color_instance
     void* console_data;                         // private to the console type
     static record_type_pair type;
 };
@@ -18,8 +18,8 @@ struct font_instance : lcrecord_head {
     static record_type_pair type;
 };
 
-// A terminal's default colour, and the font of faces for which none can be found.
-extern Lisp_Object null_color_instance, null_font_instance;
+extern Lisp_Object null_color_instance; // the default colour of a terminal
+extern Lisp_Object null_font_instance;  // for faces whose font cannot be found
 
 // Both return nil when the device has no colour or font of that name.
 Lisp_Object make_color_instance(Lisp_Object name, Lisp_Object device, errb_mode errb);

@@ -25,7 +25,8 @@
 Lisp_Object default_face_object, modeline_face_object, left_margin_face_object,
     right_margin_face_object, text_cursor_face_object, pointer_face_object;
 
-// Hash tables by name. A temporary face exists only while something else refers to it.
+// Hash tables from names to faces. The garbage collector removes temporary faces that nothing else
+// refers to.
 static Lisp_Object permanent_faces, temporary_faces;
 
 static constinit struct {

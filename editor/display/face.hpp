@@ -35,7 +35,7 @@ constexpr int property_bit(face_property property)
     return 1 << int(property);
 }
 
-// The boolean properties as bits of face_cache_element::attribute_bits.
+// Return the bit of a boolean property in face_cache_element::attribute_bits.
 constexpr uint8_t attribute_of(face_property property)
 {
     return uint8_t(1 << (int(property) - int(face_property::underline)));
@@ -49,19 +49,19 @@ enum face_attribute : uint8_t {
     attribute_reverse = attribute_of(face_property::reverse),
 };
 
-// The look of text in one face, or in several merged ones. A value may be the unbound marker.
+// The look of text in one face, or in several merged ones. Missing values are the unbound marker.
 struct face_cache_element {
     Lisp_Object cached_face; // the unbound marker for merged faces
     Lisp_Object fg_color, bg_color, font_inst, display_table_instance, bg_pixmap_instance;
     Dynarr<int> merged_indices; // of the merged elements, highest priority first
-    uint16_t specified_bits;    // property_bit of each property that the face itself specifies
+    uint16_t specified_bits;    // the properties that the face itself specifies (property_bit)
     uint8_t attribute_bits;     // bits of face_attribute
     bool changed;               // since the window was last drawn
     bool updated;               // looked up in this pass of redisplay
     bool font_current;          // the font was looked up in this pass of redisplay
 
     bool has(face_attribute attribute) const { return attribute_bits & attribute; }
-    // For window systems. A terminal exchanges the colours itself.
+    // The colours to draw with on window systems. Terminals reverse colours themselves.
     Lisp_Object foreground() const { return has(attribute_reverse) ? bg_color : fg_color; }
     Lisp_Object background() const { return has(attribute_reverse) ? fg_color : bg_color; }
 };
@@ -105,8 +105,7 @@ void define_face_cache_symbols();
 void default_face_metrics(Lisp_Object domain, int* ascent, int* descent, int* height, int* width,
                           bool* proportional); // each pointer may be null
 void default_face_char_metrics(Lisp_Object domain, int* height, int* width);
-// These call the Lisp library to set up the faces of a new device or frame. init_global_faces is
-// for the first device on a window system.
-void init_global_faces();
-void init_device_faces(device* d);
+// These call the Lisp library to set up faces.
+void init_global_faces();          // for the first device on a window system
+void init_device_faces(device* d); // for each new device
 void init_frame_faces(frame* f);

@@ -1,5 +1,6 @@
 // The face cache of a window. Redisplay merges the faces of all extents over a piece of text. The
-// cache has an element for each face and each merged one. A rune stores the index of its element.
+// cache has an element for each face and each merged one. Each rune (screen_line.hpp) has the index
+// of an element.
 
 #include "core/allocate.hpp"
 #include "core/lists.hpp"
@@ -64,7 +65,7 @@ static void refresh_font(face_cache_element& e, window* w)
 
 font_instance* face_cache_font(window* w, int index)
 {
-    // Work on a copy, because the cache may grow meanwhile.
+    // Work on a copy: refresh_font may add elements to the cache, which can move the others.
     face_cache_element e = (*w->face_cache)[index];
     refresh_font(e, w);
     (*w->face_cache)[index] = e;
@@ -139,7 +140,7 @@ int face_cache_index_for_face(window* w, Lisp_Object face)
 
 // ---- Merged faces
 
-// Copy the properties that E lacks.
+// Add to E the properties of FROM that E lacks.
 static void merge_element(face_cache_element& e, const face_cache_element& from)
 {
     int taken = from.specified_bits & ~e.specified_bits;
@@ -199,7 +200,7 @@ int face_cache_index_for_extents(window* w, extent_span_view* view)
     }
     if (indices.cur == 0)
         return default_face_index;
-    // Update the default face: it has the properties that the others lack.
+    // Update the default face, from which merged faces take missing properties.
     face_cache_index_for_face(w, default_face_object);
     return merged_element_index(w, indices);
 }

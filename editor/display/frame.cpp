@@ -462,7 +462,7 @@ static void select_another_frame(frame* f)
         select_window(resolve_frame_arg(successor)->selected_win);
     if (d->selected_frame != frame)
         return;
-    // D still refers to F if D is not the selected device, or if SUCCESSOR is on another device.
+    // No other frame of D was selected above, so choose one here.
     if (successor == nil || as<::frame>(successor)->owner_device != f->owner_device)
         successor = step_frame_cycle(frame, t, f->owner_device);
     if (successor != nil && successor != frame)
@@ -622,7 +622,7 @@ static Lisp_Object selected_frame_of_device(Lisp_Object device)
 }
 
 // (last-nonminibuf-frame &optional CONSOLE)
-// Return the last selected frame of CONSOLE that has more than a minibuffer.
+// Return the frame of CONSOLE that was selected last, except frames with only a minibuffer.
 // CONSOLE is by default the selected one.
 static Lisp_Object last_nonminibuf_frame(Lisp_Object console)
 {

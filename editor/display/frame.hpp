@@ -105,8 +105,8 @@ void frame_icon_glyph_changed(Lisp_Object glyph, Lisp_Object property, Lisp_Obje
 void request_frame_size(frame* f, int rows, int columns, bool delay);
 void request_frame_char_size(frame* f, int columns, int rows, bool pretend);
 void place_windows_beside_toolbars(frame* f);
-// The pixels between the windows and the frame's edge or toolbar: the border, and what is left over
-// because no further column or line fits. 0 on terminals.
+// Return the pixels between the windows and the frame's edge or toolbar: the border, and the space
+// in which no further column or line fits. 0 on terminals.
 int space_right_of_windows(const frame* f);
 int space_below_windows(const frame* f);
 void make_room_for_line_ends(); // call after a truncation or continuation glyph changed

@@ -18,7 +18,7 @@ static int cached_number(frame* f, frame_value which)
     return is_integer(value) ? std::max(unbox_int(value), 0) : 0;
 }
 
-// Pixels that the frame reserves for a toolbar at that side, even if none is shown.
+// Return the pixels that F reserves for the toolbar at SIDE, even if it is not shown.
 static int toolbar_size(frame* f, toolbar_position side)
 {
     if (!f->has_toolbars() || f->cached[int(frame_value::top_toolbar_visible_p) + int(side)] == nil)
@@ -28,7 +28,7 @@ static int toolbar_size(frame* f, toolbar_position side)
 
 struct frame_metrics {
     int height, width; // of a character
-    int line_end;      // of the last column, which must hold the truncation and continuation glyphs
+    int line_end;      // width of the last column, which also shows truncation glyphs
 
     explicit frame_metrics(frame* f)
     {
@@ -36,7 +36,7 @@ struct frame_metrics {
         height = std::max(height, 1);
         line_end = width = std::max(width, 1);
         if (is_terminal_frame(f))
-            return; // the number of columns is fixed
+            return; // all columns have the same width
         for (built_in_glyph glyph : {built_in_glyph::truncation, built_in_glyph::continuation})
             line_end = std::max(line_end, glyph_pixel_width(built_in_glyphs[int(glyph)],
                                                             default_face_index, f->selected_win));

@@ -48,7 +48,7 @@ static Lisp_Object make_frame_invisible(Lisp_Object frame, Lisp_Object force)
     ::frame* f = resolve_frame_arg(frame);
     if (force == nil && !other_visible_frame_p(f))
         signal_error_formatted("Attempt to make invisible the sole visible or iconified frame");
-    move_questions(f->minibuf_win, device_of(f)->selected_frame); // to where the user sees them
+    move_questions(f->minibuf_win, device_of(f)->selected_frame); // F can't show them any more
     ask_console_type<&console_type_ops::frame_hide_op>(f);
     return nil;
 }
@@ -58,7 +58,7 @@ static Lisp_Object make_frame_invisible(Lisp_Object frame, Lisp_Object force)
 static Lisp_Object iconify_frame(Lisp_Object frame)
 {
     ::frame* f = resolve_frame_arg(frame);
-    move_questions(f->minibuf_win, device_of(f)->selected_frame); // to where the user sees them
+    move_questions(f->minibuf_win, device_of(f)->selected_frame); // an icon can't show them
     ask_console_type<&console_type_ops::frame_iconify_op>(f);
     return nil;
 }
@@ -140,7 +140,7 @@ static Lisp_Object set_frame_position(Lisp_Object frame, Lisp_Object x, Lisp_Obj
 // ---- The mouse
 
 struct mouse_place {
-    int answer; // result of frame_get_pointer_pos_op
+    int answer; // 1: the mouse is on `frame'; 0: it is on no frame; -1: not known
     Lisp_Object frame = nil;
     int x = 0, y = 0;
     window* over = nullptr;

@@ -34,7 +34,8 @@ static Lisp_Object glyph_kind_symbol(glyph_kind kind)
 
 // ---- Specifiers of images
 //
-// After the owner data, their type data hold the mask of allowed image types; nil allows all.
+// Their type data are the owner data (specifier_owner.hpp) and the mask of allowed image types. If
+// the mask is nil, all types are allowed.
 
 enum { allowed_mask = owner_data_size, image_data_size };
 
@@ -56,7 +57,7 @@ static Lisp_Object going_to_add_image(Lisp_Object x, Lisp_Object, Lisp_Object ta
     if (wanted == nil)
         wanted = types;
     else if (cdr_of(wanted) != nil)
-        return nil; // no device is of two types
+        return nil; // the tags name several console types, but a device has only one
     gc_protect guard(wanted, added, tag_set, instantiator);
     for (; is_cons(wanted); wanted = cdr_of(wanted)) {
         Lisp_Object type = car_of(wanted);
@@ -229,7 +230,7 @@ void note_glyph_property_changed(Lisp_Object x, Lisp_Object property, Lisp_Objec
     redraw_where_glyph_is_shown(x);
 }
 
-// Store the kind that SYMBOL names. Return false if it names none.
+// Store in KIND what SYMBOL names. Return false if it names no kind of glyph.
 static bool is_glyph_kind(Lisp_Object symbol, glyph_kind* kind)
 {
     for (glyph_kind each : {glyph_kind::buffer, glyph_kind::pointer, glyph_kind::icon})

@@ -1,5 +1,5 @@
-// Image instances. An instantiator describes an image (image_formats.cpp); each device caches
-// its instances, and failures.
+// Image instances: images made for a device. An instantiator describes an image
+// (image_formats.cpp). Each device caches its instances, and also caches failures.
 
 #include "display/image.hpp"
 
@@ -303,8 +303,8 @@ static Lisp_Object pointer_color(face_property property, Lisp_Object domain)
     return color == unbound_marker ? nil : color;
 }
 
-// Return the cache of instances for one mask of types. The key is the instantiator; for pointers,
-// which have colours, it is (INSTANTIATOR FOREGROUND BACKGROUND).
+// Return the hash table in which D caches images for MASK. The keys are instantiators, or for mouse
+// pointers, which have colours, lists (INSTANTIATOR FOREGROUND BACKGROUND).
 static Lisp_Object instances_for_mask(device* d, int mask, bool with_colors)
 {
     Lisp_Object key = box_int(mask);
@@ -423,7 +423,7 @@ static Lisp_Object colorize_image_instance(Lisp_Object x, Lisp_Object foreground
     *as<image_instance>(copy) = copied;
     if (colorize(as<image_instance>(copy), foreground, background))
         return copy;
-    // The copy's device data belong to the original: keep the finalizer from freeing them.
+    // The copy shares X's device data. Without a type, its finalizer does not free them.
     as<image_instance>(copy)->instance_type = image_type::nothing;
     return x;
 }

@@ -52,7 +52,7 @@ struct image_format_keyword {
     void (*validator)(Lisp_Object value); // signals an error when VALUE is invalid
 };
 
-// An instantiator is a vector [FORMAT :KEYWORD VALUE ...].
+// An image format. Its instantiators are vectors [FORMAT :KEYWORD VALUE ...].
 struct image_instantiator_format_methods {
     symbol_global image_format_symbol;
     image_format_keyword* image_format_keywords;
@@ -77,7 +77,7 @@ extern constinit struct image_keywords {
 
 void check_string_value(Lisp_Object value);
 void check_integer_value(Lisp_Object value);
-void instantiator_file_or_data(Lisp_Object instantiator); // signals an error when it has neither
+void instantiator_file_or_data(Lisp_Object instantiator); // signals an error if it has neither
 void instantiator_data(Lisp_Object instantiator);
 Lisp_Object instantiator_keyword_value_or(Lisp_Object instantiator, Lisp_Object keyword,
                                           Lisp_Object default_value);

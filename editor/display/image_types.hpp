@@ -4,7 +4,7 @@
 #include "display/image.hpp"
 #include "display/specifier.hpp"
 
-Lisp_Object image_types_in_mask(int mask); // their symbols, in a new list
+Lisp_Object image_types_in_mask(int mask); // returns a new list of symbols
 
 extern constinit specifier_type_methods image_specifier_type;
 

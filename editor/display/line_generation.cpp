@@ -151,7 +151,7 @@ static void add_line_end_cell(text_line& t, int position)
     s.append(rune_kind::character, s.ops->eol_cursor_width_op()).character.code = '\n';
 }
 
-// Return false if no glyph was added for the hidden text.
+// Add the glyph that stands for hidden text. Return false if the buffer shows none, or none fits.
 static bool add_hidden_text_mark(text_line& t)
 {
     if (t.b->selective_display_ellipses == nil)
@@ -171,7 +171,7 @@ static void end_at_newline(text_line& t)
     if (t.hidden_indentation) {
         int shown = skip_indented_lines(t, t.next);
         if (shown > t.next) {
-            // If no newline ends the hidden lines, the end of the text is hidden too.
+            // If the last hidden line has no newline, nothing follows it.
             t.next = is_line_start(t.b, shown) ? shown : shown + 1;
             if (t.s.cursor == cursor_search::by_position && t.s.cursor_position < t.next)
                 t.s.cursor = cursor_search::next_rune;
@@ -182,7 +182,7 @@ static void end_at_newline(text_line& t)
     add_line_end_cell(t, newline);
 }
 
-// For a carriage return that hides the rest of its line.
+// End the line at a carriage return, which hides the text after it.
 static void end_at_return(text_line& t)
 {
     int end = find_line_end_position(t.b, t.position, t.b->zv_char, 1);
@@ -208,7 +208,7 @@ static void end_at_text_end(text_line& t)
     add_line_end_cell(t, t.b->zv_char);
 }
 
-// For text that continues beyond the right edge.
+// End a line whose text does not fit, with a truncation or continuation glyph.
 static void end_when_full(text_line& t)
 {
     line_writer& s = t.s;
@@ -225,7 +225,7 @@ static void end_when_full(text_line& t)
         s.cursor = cursor_search::ended;
     } else {
         if (s.pending->cur > 0)
-            ++s.position; // the glyph stands for the text after a partly shown character
+            ++s.position; // a part of the character here is visible: the glyph is for the next one
         s.pending->clear();
         t.next = scan_to_newline_quiet(t.b, t.position, 1);
         if (t.next == t.b->zv_char && !is_line_start(t.b, t.next))
@@ -263,7 +263,7 @@ static bool add_tab(text_line& t)
     int room = s.room();
     if (room < 0 || (room == 0 && t.truncates))
         return false;
-    // The hscroll glyph takes one column.
+    // The pixel where the buffer line would start. The hscroll glyph takes one column.
     int origin = t.line->edges.left_in - std::max(t.start_column - 1, 0) * s.column_width;
     int stop_width = columns * s.column_width;
     int left = stop_width - (s.pixpos - origin) % stop_width;
@@ -322,7 +322,7 @@ static void add_plain_run(text_line& t)
         cell.kind = rune_kind::character;
         cell.character.code = bytes[i];
     }
-    // A combining mark may follow the last character: leave it to add_text_letter.
+    // Leave the last character to add_text_letter if a combining mark may follow it.
     if (i > 0 && t.shows_letters && may_begin_letter(t.b, t.position + i - 1)) {
         --i;
         x -= width;
@@ -435,7 +435,7 @@ static line_end fill_line(text_line& t, const line_rest& before)
         if (!(may_be_letter ? add_text_letter(t, c, end) : add_character(t, c)))
             return line_end::full;
         t.glyphs_shown = 0;
-        pass_hidden_text(t, end); // the character may have added no rune
+        pass_hidden_text(t, end); // moves the cursor on if the character added no rune
     }
 }
 

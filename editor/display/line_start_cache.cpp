@@ -1,8 +1,8 @@
 // Finds where the lines of a window start, even those that are not on the screen.
 //
-// Each window caches a run of consecutive lines with their heights. The run grows at both ends, by
-// one window height at a time; lines are generated only to measure them. A run that starts in the
-// middle of a line, for example after narrowing, is replaced by one with the whole line.
+// Each window caches the starts and heights of consecutive lines. The cache grows at both ends, by
+// one window height at a time. To measure lines, it generates them without drawing them. If the
+// first line is cached only in part, for example after narrowing, the cache is made anew.
 
 #include "core/errors.hpp"
 #include "display/redisplay.hpp"
@@ -24,8 +24,8 @@ void clear_line_start_cache(window* w)
 }
 
 namespace {
-// Uses can be nested. An inner one does not clear outdated entries, because the outer
-// one still refers to them.
+// Gives access to the cache of a window, and clears it if it is outdated. These objects can be
+// nested: inner ones do not clear the cache, because the outer ones still refer to its entries.
 struct cache_use {
     window* w;
     const buffer* b;
@@ -111,7 +111,7 @@ static int line_start(const cache_use& cache, int position)
     return scan_to_newline_quiet(const_cast<buffer*>(cache.b), position, -1);
 }
 
-// Add the screen lines before the cached ones, from the start of the buffer line with FROM.
+// Add the screen lines before the cached ones, starting with the buffer line that contains FROM.
 static void extend_back_to(cache_use& cache, int from)
 {
     int start = line_start(cache, from), end = cache.start();
@@ -160,7 +160,7 @@ static void cover_range(cache_use& cache, int from, int to)
     }
     if (!cache.empty()) {
         if (from < cache.start()) {
-            to = std::max(to, cache.end()); // add the cached lines again if they are dropped
+            to = std::max(to, cache.end()); // extend_back_to may drop the cached lines
             extend_back_to(cache, from);
         }
         extend_forward_to(cache, to);
@@ -351,7 +351,7 @@ int start_for_point_at_pixel(window* w, int point, int row)
             int start = cache.start();
             extend_backward(cache, window_lines(cache));
             index = find_entry(cache, start);
-            if (index <= 0) // START may have been in the middle of its line
+            if (index <= 0) // START was in the middle of a line, or no line was added
                 return index < 0 ? start : cache.start();
         }
         --index;

@@ -246,7 +246,7 @@ void append_scroll_glyph(line_writer& s, int end)
 
 // ---- Characters of several runes
 
-// What does not fit continues on the next line.
+// Add the runes of a character after its first one. Those that do not fit go to the next line.
 static bool add_rest(line_writer& s, const unsigned char* text, int count)
 {
     s.within_character = true;
@@ -303,8 +303,8 @@ static int add_letter_of_items(line_writer& s, const pending_items& items, int f
     return add_letter(s, {bytes, size_t(letter.bytes)}, letter.columns) ? letter.bytes : 0;
 }
 
-// Add the item FIRST and the other bytes of its letter. Return the number of items added, or 0 if
-// the line is full.
+// Add the item with index FIRST, and the other bytes of its letter. Return the number of items
+// added, or 0 if the line is full.
 static int add_item(line_writer& s, const pending_items& items, int first)
 {
     const pending_item& item = items[first];

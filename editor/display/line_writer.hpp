@@ -19,7 +19,7 @@ struct font_measures {
 };
 font_measures measure_face(window* w, int face_index);
 
-// Which rune gets the cursor: the one at cursor_position, or the next one that is added.
+// by_position: the rune at cursor_position gets the cursor. next_rune: the next one that is added.
 enum class cursor_search { ended, by_position, next_rune };
 
 struct line_writer {
@@ -37,12 +37,12 @@ struct line_writer {
 
     cursor_search cursor = cursor_search::ended;
     int cursor_position = 0;
-    int cursor_rune = -1;          // its index, once it was found
+    int cursor_rune = -1;          // index of the rune with the cursor, once it was found
     bool within_character = false; // adding a character's later runes, which get no cursor
-    bool at_line_end = false;      // cut a glyph that does not fit, instead of moving it
+    bool at_line_end = false;      // cut a glyph that does not fit; the next line does not get it
 
     // For a window that is scrolled horizontally.
-    int hidden_columns = 0; // still to skip
+    int hidden_columns = 0; // columns still to skip
     int scroll_start = 0;   // start of the text that the hscroll glyph will stand for; 0: none
 
     int max_ascent = 0, max_descent = 0;

@@ -15,7 +15,7 @@ struct margin {
     screen_line* line;
     Dynarr<margin_glyph>& glyphs;
     bool left;
-    bool overflows; // into the outer area
+    bool overflows; // glyphs that do not fit into the inner area move to the outer one
     int outer_room, inner_room;
 };
 } // namespace
@@ -57,10 +57,9 @@ static void place_whitespace_glyphs(margin& m, int& outer_room, int& inner_room)
     });
 }
 
-// Glyphs that do not fit into the inner area move to the outer one.
 static void place_inside_glyphs(margin& m, int& outer_room, int inner_room)
 {
-    // If a whitespace glyph had to move to the outer area, the inside glyphs should follow it.
+    // The inside glyphs follow if one with the layout `whitespace' had to move to the outer area.
     int wanted_room = total_width(m, margin_place::outer_whitespace) > 0 ? 0 : inner_room;
     int total = 0;
     for_each_of(m, glyph_layout::inside_margin,

@@ -21,7 +21,6 @@ struct shown_extent {
 
 constexpr int no_limit = -1;
 
-// A column is the number of runes before it, where a wide letter counts twice.
 struct modeline_writer {
     window* w;
     line_kind kind;
@@ -36,6 +35,7 @@ static constinit Dynarr<shown_extent> shown_extents{};
 
 // ---- Text
 
+// Return the number of columns written. A wide letter has two.
 static int column(const modeline_writer& m)
 {
     return m.s.runes->cur + m.wide_letters;
@@ -290,7 +290,7 @@ int modeline_shadow_pixels(window* w)
     return std::min(thickness, 10);
 }
 
-// In a program for terminals only, the separator is a blank row.
+// Build the line below a window without a modeline. In a program for terminals only, it is blank.
 static void build_separator(window* w, screen_line* line)
 {
     int shadow = modeline_shadow_pixels(w);

@@ -29,7 +29,7 @@ struct lookup {
 };
 } // namespace
 
-// ---- The text may have changed since it was drawn, for example when typing is followed by a click
+// ---- Changes of the text since it was drawn
 
 static bool shows_drawn_buffer(const window* w)
 {
@@ -42,7 +42,8 @@ static bool is_up_to_date(const window* w)
            w->seen_modify_tick >= as<buffer>(w->shown_buffer)->text->modify_count;
 }
 
-// Return the current position of the character drawn as POSITION; 0: W shows another buffer.
+// A character was at POSITION when it was drawn. Return where it is now, or 0 if W has got another
+// buffer.
 static int current_position(const window* w, int position)
 {
     if (!shows_drawn_buffer(w))
@@ -233,7 +234,8 @@ static int position_of(const screen_cell& cell)
     return std::max(cell.text_pos, 0);
 }
 
-// Return the position of the next character after a glyph, or else of the line's last one.
+// Return the position of the first character after the glyph with index RUNE, or of the line's last
+// character if there is none.
 static int position_after_glyphs(const window* w, const screen_line& line,
                                  const Dynarr<screen_cell>& runes, int rune)
 {
@@ -359,7 +361,7 @@ static void locate_in_frame(lookup& l)
     l.x = std::clamp(l.x, area.left, std::max(area.right - 1, area.left));
     window* w = window_at_pixel(l.x, l.y, l.f->root_win);
     if (!w || (w->is_minibuffer() && !question_in(to_lisp(w)))) {
-        l.rows = {l.y, l.y + 1}; // the result is not valid for the windows above
+        l.rows = {l.y, l.y + 1}; // other rows may be in other windows
         return;
     }
     l.found.over = w;

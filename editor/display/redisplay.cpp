@@ -22,7 +22,7 @@
 
 #include <algorithm>
 
-constexpr int preempted_pass_limit = 30; // in a row
+constexpr int preempted_pass_limit = 30; // so many passes in a row may stop for input
 static int preempted_pass_count;
 int redisplay_no_preempt_depth;
 static int last_warning_tick;
@@ -46,7 +46,6 @@ static bool serves_selected_frame(window* minibuffer)
     return !is_frame(selected) || as<frame>(selected)->minibuf_win == to_lisp(minibuffer);
 }
 
-// A message appears on the selected frame, and hides only that frame's questions.
 bool asks_for_other_frame(window* w)
 {
     Lisp_Object selected = selected_frame();
@@ -191,7 +190,7 @@ static output keep_start(window_refresh& r)
                          r.b->zv_char);
     if (r.selected)
         move_buffer_point(r.b, r.point);
-    else // the modeline shows point
+    else // the modeline shows the position of this marker
         place_marker(w->point_marks[CURRENT_LINES], box_int(r.point), w->shown_buffer, false);
     regenerate_window_lines(w, r.start, r.point, DESIRED_LINES);
     return output::everything;
@@ -200,7 +199,7 @@ static output keep_start(window_refresh& r)
 static bool is_text_unchanged(const window_refresh& r)
 {
     window* w = r.w;
-    // In the echo area, the cursor may be at either end of the message.
+    // Always update the echo area: its cursor may have moved to the other end of the message.
     return w->drawn_buffer == r.b->uid && w->shown_buffer != echo_area_buffer &&
            w->seen_modify_tick >= r.b->text->modify_count &&
            w->seen_face_tick >= r.b->extent_change_count && r.point >= r.start &&
@@ -214,7 +213,7 @@ static output modeline_if_changed(const window_refresh& r)
     return r.frame_has(change_bits(change_kind::modeline)) ? output::modeline : output::nothing;
 }
 
-// For unchanged text. The cursor may have moved, even to or from the echo area or another frame.
+// Update a window with unchanged text. Its cursor may have moved, appeared or disappeared.
 static output follow_point(window_refresh& r)
 {
     window* w = r.w;
@@ -316,7 +315,7 @@ static void draw_everything(const window_refresh& r)
     draw_window_desired_lines(w);
 }
 
-// OWN is (WINDOW HSCROLL BUFFER START POINT).
+// Undo show_echo_area. OWN is (WINDOW HSCROLL BUFFER START POINT).
 static Lisp_Object show_own_buffer_again(Lisp_Object own)
 {
     window* w = as<window>(car_of(own));
@@ -350,6 +349,7 @@ static void note_scrolling(window* w, const buffer* last_buffer, int last_start)
 
 static void refresh_leaf(window* w)
 {
+    // A message does not hide the questions of frames that are not selected.
     bool shows_echo_area = w->is_minibuffer() && echo_area_shows_text() &&
                            w->shown_buffer != echo_area_buffer && !asks_for_other_frame(w);
     int depth = binding_depth();
@@ -386,7 +386,7 @@ static void refresh_leaf(window* w)
     record_what_is_drawn(r);
     note_scrolling(w, last_buffer, last_start);
     mark_face_cache_clean(w);
-    w->flags.regenerate = r.inactive; // an inactive minibuffer shows its text once it is active
+    w->flags.regenerate = r.inactive; // so that a minibuffer shows its text when it gets active
     unwind_to_depth(depth);
 }
 
@@ -439,7 +439,7 @@ static void check_end_trigger(window* w)
     run_hook_args_in_buffer(as<buffer>(w->shown_buffer), 3, arguments, hook_mode::all);
 }
 
-// The functions may delete the following windows. Text that they change is drawn the next time.
+// The functions may delete other windows. The next redisplay draws the text that they change.
 static void run_scroll_functions(window* w)
 {
     if (!w->flags.scrolled || !w->live())
@@ -535,7 +535,6 @@ static bool waits_for_size(device* d)
     return false;
 }
 
-// Clears the marks first, because hooks that run after a frame is drawn may set them again.
 bool refresh_device_display(device* d)
 {
     if (d->ops->console_type_symbol == shared.stream || !is_frame(d->selected_frame))
@@ -543,7 +542,7 @@ bool refresh_device_display(device* d)
     if (gives_way_to_input())
         return true;
     uint32_t changes = d->changes;
-    d->changes = 0;
+    d->changes = 0; // before drawing, because hooks may mark new changes
     if (refresh_frames(d)) {
         d->changes |= changes;
         return true;

@@ -1,7 +1,7 @@
 // Redisplay: brings the screen up to date with what has changed.
 //
 // A window has two sets of lines: those on the screen, and those that should be there. A pass
-// generates the second set, draws the differences, and makes it the first set.
+// generates the second set and draws the differences. Then the second set replaces the first.
 #pragma once
 
 #include "display/change_flags.hpp"
@@ -42,7 +42,7 @@ bool truncates_in_narrow_windows(Lisp_Object buffer);
 bool echo_area_shows_text();
 int cursor_position_in(window* w);  // in the text that W shows; -1: the cursor is elsewhere
 int window_middle_pixel(window* w); // of its text area
-// Return the line at window_middle_pixel. MOTION_LINES are first generated from START on.
+// Return the line in the middle of W. If KIND is MOTION_LINES, first generate lines from START on.
 int middle_line_index(window* w, line_kind kind, int start, int point); // -1: none
 int middle_line_start(window* w, line_kind kind, int start, int point);
 
@@ -71,24 +71,25 @@ int motion_modeline_height(window* w);
 
 void draw_window_desired_lines(window* w);
 void draw_modeline(window* w);
-void redraw_line_range(window* w, screen_line* line, int start, int end); // pixel columns
+void redraw_line_range(window* w, screen_line* line, int start, int end); // in pixels
 // Clear the area below LINES, limited to the rows from TOP to BOTTOM unless these are -1. If BOTTOM
 // is -1, also clear the area between the frame's lowest windows and its bottom edge.
 void clear_window_below_lines(window* w, screen_lines* lines, int top, int bottom);
-// Return false when the window must be regenerated.
+// Move the cursor without generating lines. Return false if that is not possible.
 bool move_cursor_in_window(window* w, int position);
 screen_line* line_with_cursor(window* w); // on the screen; null when there is none
 void redraw_frame_cursor(frame* f, bool flush);
-// Find the cursor's place on the current screen. Return false when there is none.
+// Store where the cursor is on the screen. Return false if no cursor is visible.
 bool locate_frame_cursor(frame* f, int* x, int* baseline);
-// Return the index of LINE's block at PIXEL, or -1 in a gap. NEXT receives the end of either.
+// Return the index of the block at PIXEL in LINE, or -1 if there is a gap. NEXT receives the end of
+// the block or gap.
 int locate_pixel_area(const screen_line& line, int pixel, int* next);
 
 // ---- Measuring lines, on the screen or not (line_start_cache.cpp)
 
 void refresh_line_start_cache_range(window* w, int from, int to, bool from_desired_lines);
-// Return the index of the entry with POSITION in the window's cache of line starts, or -1. The
-// cache then has CONTEXT more entries on each side, where the buffer has that many lines.
+// Extend the window's cache of line starts to the line with POSITION, and to CONTEXT more lines on
+// each side if the buffer has them. Return the index of the line with POSITION, or -1.
 int line_start_cache_index(window* w, int position, int context);
 // What the window would show if it started at START.
 bool line_start_cache_visible(window* w, int start, int position); // whether it shows POSITION
@@ -96,11 +97,13 @@ int vertical_motion_by_lines(window* w, int start);                // start of t
 int window_end_from_cache(window* w, int start);                   // end of the last line
 // Return the window start that puts the line with POINT at pixel row ROW of the frame.
 int start_for_point_at_pixel(window* w, int point, int row);
-// The window start that shows POSITION on window line N, counted from the bottom when negative.
+// Return the window start that puts POSITION on line N of the window. A negative N counts from the
+// bottom.
 int line_start_cache_seek(window* w, int position, int n);
 void clear_line_start_cache(window* w);
 extern bool refilling_line_starts; // true while lines are generated only to be measured
-// Return the start of the line COUNT lines below the one with POSITION. MOVED may be null.
+// Return the start of the line COUNT lines below the one with POSITION. The buffer may end earlier:
+// MOVED receives the number of lines, unless it is null.
 int line_start_after_motion(window* w, int position, int count, int* moved);
 
 // ---- From pixels to text and back (pixel_location.cpp)
@@ -110,7 +113,7 @@ struct pixel_location {
     location_code code;
     int column, row;        // of the character
     int object_x, object_y; // within the glyph
-    window* over;           // null when there is none
+    window* over;           // the window at the pixel, or null
     int position;           // 0 when there is none
     int closest_position;
     int modeline_position; // -1 when there is none

@@ -33,8 +33,8 @@ struct line_output {
     window* w;
     frame* f;
     console_type_ops* ops;
-    const screen_line* shown; // null: none
-    screen_line* wanted;
+    const screen_line* shown;                // the line on the screen, or null
+    screen_line* wanted;                     // the line to draw in its place
     const face_cache_element* changed_faces; // null: no face changed
     cursor_area cursor;
     // The runes under the text cursor, or null. Always null on terminals: they draw the cursor.
@@ -103,7 +103,8 @@ static const face_cache_element* faces_if_any_changed(const window* w)
     return nullptr;
 }
 
-// Whether W's background changed: a buffer can have its own. In batch mode, the cache is empty.
+// Whether W needs another background, for example because its new buffer has its own. In batch
+// mode, the cache is empty.
 static bool has_new_background(window* w)
 {
     return w->face_cache->cur > 0 && (*w->face_cache)[default_face_index].changed;
@@ -244,7 +245,7 @@ static void clear_gap(const line_output& out, int start, int end)
                              end - start, height);
 }
 
-// Most terminals can clear the rest of a line, but only up to the edge of the screen.
+// Whether a terminal can clear the gap with one command, which clears up to the edge of the screen.
 static bool is_cleared_at_once(const line_output& out, int gap_end)
 {
     return is_terminal_frame(out.f) && tty_data(console_of(out.f))->can.clear_line_end &&
@@ -262,7 +263,7 @@ static bool output_text_line(const line_output& out, int start, int end, bool fo
         if (out.shown) {
             int next_shown;
             shown = locate_pixel_area(*out.shown, x, &next_shown);
-            if (wanted < 0 && next_shown > x) // the line may have been shorter
+            if (wanted < 0 && next_shown > x) // a block of the old line may begin or end here
                 next = std::min(next, next_shown);
         }
         next = std::min(next, end);
@@ -377,7 +378,7 @@ static void clear_strip(window* w, int top, int height)
 
 static void clear_strip_above(window* w)
 {
-    // Without a toolbar, the strip starts one pixel above the frame.
+    // Include the lowest row of the toolbar. If there is no toolbar, that row is above the frame.
     const frame* f = frame_of(w);
     clear_strip(w, f->toolbar_px[int(toolbar_position::top)] - 1, f->border_px + 1);
 }
@@ -399,7 +400,7 @@ void clear_window_below_lines(window* w, screen_lines* lines, int least_top, int
         const screen_line& last = (*lines)[lines->cur - 1];
         top = last.baseline_y + last.line_descent - last.clipped_height;
     }
-    // The corner beside the horizontal scrollbar may have been part of a modeline.
+    // Also clear the corner beside the horizontal scrollbar, which may show a part of a modeline.
     if (has_changes(f, everything_looks_new) || has_new_background(w) || w->flags.redraw) {
         int scrollbar = window_edge_specifier_width(w);
         if (f->scrollbars_top)
@@ -579,7 +580,7 @@ bool locate_frame_cursor(frame* f, int* x, int* baseline)
     screen_lines& lines = *window_lines_of_kind(w, CURRENT_LINES);
     const screen_line* line = line_with_cursor(w);
     const screen_cell* cell = line ? cell_with_cursor(*line) : nullptr;
-    if (!cell && w->is_minibuffer() && lines.cur > 0) { // a message may be longer than its window
+    if (!cell && w->is_minibuffer() && lines.cur > 0) { // the end of a long message is not visible
         line = &lines[lines.cur - 1];
         const Dynarr<screen_cell>& runes = *(*line->block_list)[0].runes;
         cell = runes.cur > 0 ? &runes[runes.cur - 1] : nullptr;

@@ -26,7 +26,6 @@ Lisp_Object global_mode_string, overlay_arrow_position, overlay_arrow_string, wi
 static Lisp_Object window_size_change_functions, window_scroll_functions,
     redisplay_end_trigger_functions;
 
-// These make the next redisplay move the cursor, or draw it again.
 static void cursor_place_changed(Lisp_Object, Lisp_Object*, Lisp_Object, int)
 {
     mark_changed_everywhere(change_kind::point);

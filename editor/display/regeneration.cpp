@@ -78,8 +78,8 @@ bool modeline_keeps_height(window* w)
     return height_of((*window_lines_of_kind(w, DESIRED_LINES))[0]) == height_of(shown);
 }
 
-// The text needs only the height of the modeline, which changes only with its face. So an old
-// modeline may be kept here.
+// Put a modeline into LINES, so that its height is known when text is generated. An old modeline is
+// good enough, unless its face may have changed.
 static bool reserve_modeline(window* w, screen_lines* lines, line_kind kind)
 {
     if (!has_modeline_line(w))
@@ -111,7 +111,7 @@ int motion_modeline_height(window* w)
 
 // ---- All lines
 
-// The prompt of the minibuffer comes before its text.
+// Add the prompt that a minibuffer shows before its text.
 static void add_prompt(window* w, int start, pending_items* items)
 {
     const question* q = question_in(w->shown_buffer);
@@ -164,7 +164,7 @@ static void generate_text_lines(window* w, screen_lines* lines, int start, line_
         line->clipped_height = uint16_t(std::max(y - bottom, 0));
         if (y > bottom && !is_kept_when_clipped(w, *line))
             break;
-        if (has_cursor) // the line continues a character of the previous one, at the same position
+        if (has_cursor) // a character on two lines has the cursor only on the first one
             line->cursor_rune = -1;
         has_cursor |= line->cursor_rune >= 0;
         widest = std::max(widest, line->char_count);

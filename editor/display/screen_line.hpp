@@ -1,5 +1,5 @@
 // A line of a window as it is drawn: blocks of runes. A rune is one character, glyph or blank.
-// Emptying an array keeps its elements, and their inner arrays, for the next line to reuse.
+// Cleared arrays keep their elements, so that the next lines can reuse the arrays inside of these.
 #pragma once
 
 #include "core/dynarr.hpp"
@@ -99,17 +99,17 @@ inline const screen_cell* cell_with_cursor(const screen_line& line)
 using screen_lines = Dynarr<screen_line>;
 extern screen_lines motion_lines; // MOTION_LINES, shared by all windows
 
-// Something at a position that did not fit on its line, and must start the next one.
+// Something that did not fit on its line, and must start the next one.
 struct pending_item {
     enum {
         character,
         string_byte, // of a display table
-        prompt_byte, // belongs to no position
-        tab,         // none of its columns were on the line
+        prompt_byte, // of a minibuffer's prompt
+        tab,         // a whole tab
         rest_of_tab,
         glyph,
     } kind;
-    int32_t value; // the character or byte, or the width
+    int32_t value; // a character or byte; for tabs, the width in pixels
     Lisp_Object glyph_object;
 };
 using pending_items = Dynarr<pending_item>;
@@ -128,7 +128,7 @@ struct line_rest {
 };
 
 screen_block* display_block_of_kind(screen_line* line, block_kind kind); // may still have old runes
-screen_line* line_to_fill(screen_lines* lines, int index); // at most one past the last line
+screen_line* line_to_fill(screen_lines* lines, int index); // INDEX: at most one past the last line
 void free_margin_glyphs(screen_line* line);
 void free_display_line_storage(screen_line* line);
 void free_screen_lines(screen_lines* lines); // LINES may be null

@@ -9,7 +9,7 @@ struct window_scrollbar_record {
     void* data; // private to the console type
 };
 
-// -1 leaves a value unchanged.
+// What to change in a scrollbar. Values of -1 leave it as it is.
 struct wlib_scrollbar_values {
     int32_t line_increment, page_increment, minimum, maximum, slider_size, slider_position;
     int32_t width, height, x, y;
@@ -19,7 +19,6 @@ void refresh_window_scrollbars(window* w, bool active);
 void release_window_scrollbars(window* w);    // makes them available to other windows of the frame
 void setup_frame_scrollbar_state(frame* f);   // call for a new frame
 void release_frame_scrollbar_pools(frame* f); // call before the frame is deleted
-// These call the Lisp library to set up the scrollbars of a new device, and of the first device on
-// a window system.
-void init_device_scrollbars(device* d);
-void init_global_scrollbars(device* d);
+// These call the Lisp library to set up scrollbars.
+void init_global_scrollbars(device* d); // for the first device on a window system
+void init_device_scrollbars(device* d); // for each new device

@@ -259,7 +259,7 @@ static Lisp_Object add_spec_list_to_specifier(Lisp_Object x, Lisp_Object spec_li
 
 // ---- Reading
 
-// Add (LOCALE . PAIRS) to the front of SPECS, if the locale has selected pairs.
+// Return SPECS with (LOCALE . PAIRS) at its front, if TAG_SET and EXACT select any pairs of LOCALE.
 static Lisp_Object add_selected(specifier* s, Lisp_Object locale, Lisp_Object tag_set, bool exact,
                                 Lisp_Object specs)
 {
@@ -330,7 +330,8 @@ bool some_instantiator(Lisp_Object x, bool (*predicate)(Lisp_Object, Lisp_Object
 // If DEST is nil, make a new specifier. LOCALE, TAG-SET and EXACT-P select what
 // to copy, as for `remove-specifier'. HOW-TO-ADD is as for
 // `add-spec-to-specifier', but by default the copies replace all specifications
-// of DEST for the same locales.
+// of DEST for the same locales; if LOCALE is nil or a type of locales, for all
+// locales of the same type.
 Lisp_Object copy_specifier(Lisp_Object x, Lisp_Object destination, Lisp_Object locale,
                            Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {

@@ -19,8 +19,8 @@
 
 static constinit Dynarr<specifier_type_methods*> specifier_types;
 
-// The newest specifier, which begins the chain of all. The garbage collector removes unused
-// specifiers from the chain.
+// The newest specifier. Each one refers to the next older one in chain_next. The garbage collector
+// removes unused specifiers from this chain.
 static Lisp_Object all_specifiers;
 
 static constinit struct {

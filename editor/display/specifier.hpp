@@ -1,6 +1,6 @@
 // Specifiers: display properties that can have a different value in each window, frame or device. A
 // specification for a buffer takes precedence over those for the window, its frame and its device,
-// and over the global one. Each is a list of (TAG-SET . INSTANTIATOR).
+// and over the global one. Each specification is a list with elements (TAG-SET . INSTANTIATOR).
 #pragma once
 
 #include "core/errors.hpp"
@@ -14,15 +14,15 @@ struct window;
 
 struct specifier_type_methods {
     const char* specifier_type_name;
-    int specifier_type_extra_data_size = 0; // Lisp values at the end of the record, initially nil
-    // Each of these may be null. Without validate every instantiator is valid; without instantiate
-    // the instantiator is the value; without going_to_add it is stored as given.
+    int specifier_type_extra_data_size = 0; // number of values in type_data, initially nil
+    // Signals an error if the instantiator is invalid. Null: all are valid.
     void (*specifier_type_validate)(Lisp_Object instantiator) = nullptr;
     void (*specifier_type_validate_matchspec)(Lisp_Object matchspec) = nullptr;
+    // Returns the value of an instantiator in DOMAIN. Null: the instantiator itself is the value.
     Lisp_Object (*specifier_type_instantiate)(Lisp_Object specifier, Lisp_Object matchspec,
                                               Lisp_Object domain, Lisp_Object instantiator,
                                               int depth) = nullptr;
-    // Return the instantiator list to store, or t to store (TAG_SET . INSTANTIATOR).
+    // Returns the instantiator list to store, or t to store (TAG_SET . INSTANTIATOR). Null: like t.
     Lisp_Object (*specifier_type_going_to_add)(Lisp_Object specifier, Lisp_Object locale,
                                                Lisp_Object tag_set,
                                                Lisp_Object instantiator) = nullptr;
@@ -100,7 +100,7 @@ struct specifier_cache_slots {
 
 struct specifier : lcrecord_head {
     const specifier_type_methods* type_methods;
-    Lisp_Object chain_next; // links all specifiers
+    Lisp_Object chain_next; // the specifier made before this one
     Lisp_Object global_inst_list;
     Lisp_Object device_locale_alist, frame_locale_alist;
     Lisp_Object window_locale_list; // a weak list
@@ -124,8 +124,7 @@ Lisp_Object new_specifier(const specifier_type_methods& methods);
 void set_specifier_fallback(Lisp_Object specifier, Lisp_Object fallback);
 // Return a new specifier with VALUE as its fallback.
 Lisp_Object make_specifier_with_fallback(Lisp_Object type, Lisp_Object value);
-// A nil argument means: for LOCALE the global locale, or every locale when looking up or removing;
-// for TAG_SET the empty set; for HOW_TO_ADD `remove-tag-set-prepend'.
+// These are Lisp functions, too. Their documentation describes nil arguments.
 Lisp_Object add_spec_to_specifier(Lisp_Object specifier, Lisp_Object instantiator,
                                   Lisp_Object locale, Lisp_Object tag_set, Lisp_Object how_to_add);
 Lisp_Object remove_specifier(Lisp_Object specifier, Lisp_Object locale, Lisp_Object tag_set,
@@ -137,7 +136,6 @@ bool some_instantiator(Lisp_Object specifier,
                        bool (*predicate)(Lisp_Object instantiator, Lisp_Object argument),
                        Lisp_Object argument);
 
-// These signal an error when the argument is invalid.
 enum class how_to_add {
     prepend,
     append,
@@ -147,6 +145,7 @@ enum class how_to_add {
     remove_locale_type,
     remove_all,
 };
+// These signal an error if the argument is invalid.
 how_to_add how_to_add_code(Lisp_Object flag);
 Lisp_Object resolve_locale_list_arg(Lisp_Object locale);
 Lisp_Object resolve_tag_set_arg(Lisp_Object tag_set);     // returns the canonical form
@@ -156,8 +155,8 @@ Lisp_Object error_behavior_to_lisp(errb_mode errb);
 
 // ---- Values (specifier_instancing.cpp)
 
-// Return the value in DOMAIN, which is a window, frame or device, or the unbound marker when there
-// is none. Without a matchspec, pass the unbound marker.
+// Return the value of a specifier in DOMAIN (a window, frame or device), or the unbound marker if
+// there is none. If no MATCHSPEC is needed, pass the unbound marker.
 Lisp_Object instantiate_specifier(Lisp_Object specifier, Lisp_Object matchspec, Lisp_Object domain,
                                   errb_mode errb, bool no_quit, bool no_fallback, int depth);
 inline Lisp_Object instantiate_specifier_quietly(Lisp_Object specifier, Lisp_Object domain)

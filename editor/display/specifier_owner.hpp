@@ -7,4 +7,4 @@
 enum { owner_of_specifier, property_of_owner, owner_data_size };
 
 void set_specifier_owner(Lisp_Object specifier, Lisp_Object owner, Lisp_Object property);
-void notify_specifier_owner(Lisp_Object specifier, Lisp_Object locale); // of a change
+void notify_specifier_owner(Lisp_Object specifier, Lisp_Object locale); // call after a change

@@ -29,7 +29,7 @@ enum class delimiter { none, starter_begun, starter_complete, ender_begun };
 struct syntax_scan_state {
     int region_start; // a position outside of strings, comments and parentheses
     int scanned_to;
-    int region_end; // end of the expression at region_start; less than that: unknown
+    int region_end; // end of the expression at region_start; below region_start: unknown
     struct buffer* buffer;
     text_context context;
     delimiter delimiter_seen;
@@ -37,10 +37,11 @@ struct syntax_scan_state {
     unsigned char string_terminator;
     int depth;
     bool escaped;
-    bool recheck_start; // the scan started far from the requested position
+    bool recheck_start; // the scan started far from the requested position: look for a nearer start
 };
 
-static constinit syntax_scan_state state, line_start_state; // now, and at the start of the line
+static constinit syntax_scan_state state;
+static constinit syntax_scan_state line_start_state; // at the start of the current line
 
 // States at the starts of earlier lines, the latest first, because highlighting often returns to
 // these lines. They belong to the same region as the current state.
@@ -116,7 +117,7 @@ void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new
     }
     if (state.scanned_to > start)
         state = line_start_state;
-    // A change right after an expression that has no end belongs to the expression.
+    // A change at region_end counts as inside, because the expression may have no end.
     if (start > state.region_end)
         return;
     bool end_moves = old_end <= state.region_end - 2 || old_end == start;
@@ -177,7 +178,7 @@ static void prepare_syntax_scan(buffer* b, int position)
         bool new_start = !state.buffer;
         if (new_start) {
             int start = defun_start(b, position);
-            empty_states(); // the Lisp code may have started a scan itself
+            empty_states(); // `beginning-of-defun' may have started another scan
             state.region_start = line_start_state.region_start = start;
             state.region_end = line_start_state.region_end = start - 1;
             state.buffer = line_start_state.buffer = b;

@@ -540,7 +540,7 @@ static void window_toolbar_changed(Lisp_Object, window*, Lisp_Object)
     mark_changed_everywhere(change_kind::toolbar);
 }
 
-// The toolbar at the default position falls back on these values, so its cached values change, too.
+// Called when a default specifier changes. The toolbar at the default position falls back on it.
 template <Lisp_Object toolbar_specifiers::*value, class Place>
 static void default_changed(Lisp_Object, Place*, Lisp_Object)
 {
@@ -632,7 +632,7 @@ void register_variables_toolbar()
     provide(shared.toolbar);
 }
 
-// SIZE pixels on window systems, 0 on terminals.
+// Return an instantiator list that gives SIZE on window systems, and 0 on terminals.
 static Lisp_Object size_by_console_type(int size)
 {
     Lisp_Object sizes = nil;

@@ -28,8 +28,8 @@ int line_start_after_motion(window* w, int position, int count, int* moved)
 }
 
 // (vertical-motion LINES &optional WINDOW)
-// Move point of WINDOW's buffer to the start of the screen line that is LINES lines below it.
-// A negative LINES moves up. Return the number of lines moved.
+// Move point of WINDOW's buffer down by LINES screen lines, to the start of the line.
+// A negative LINES moves it up. Return the number of lines moved.
 static Lisp_Object vertical_motion(Lisp_Object lines, Lisp_Object window)
 {
     check_integer(lines);

@@ -51,7 +51,8 @@ struct window : lcrecord_head {
     uint32_t line_cache_buffer; // number of the buffer's record
     int32_t line_cache_width, line_cache_hscroll;
     int32_t max_line_chars;
-    per_kind<int32_t> end_pos; // characters after the last line shown; -1: no line follows
+    per_kind<int32_t>
+        end_pos; // number of characters after the last line shown; -1: no line follows
     Lisp_Object dedicated_to;
     Lisp_Object end_trigger;
     int32_t last_line_end;
@@ -99,7 +100,7 @@ Lisp_Object set_window_buffer(Lisp_Object window, Lisp_Object buffer);
 Lisp_Object split_window(Lisp_Object window, Lisp_Object size, Lisp_Object horizontal);
 Lisp_Object delete_window(Lisp_Object window, Lisp_Object force);
 void make_window_caches(window* w);
-void bury_window(window* w); // marks W as deleted, after its removal from the tree
+void bury_window(window* w); // marks W as deleted; call after W was removed from the tree
 void free_window_caches(window* w);
 void release_window_buffer(window* w);     // call before the window shows another buffer
 int point_of(window* w);                   // for the selected window: point of its buffer
@@ -111,7 +112,8 @@ void window_modeline_spec_changed(Lisp_Object specifier, window* w, Lisp_Object 
 void reset_window_ticks(window* w);           // makes redisplay treat all its text as new
 void mark_window_for_regeneration(window* w); // also marks its frame as changed
 
-// Call FUNCTION for the leaves of FIRST and its later siblings, until a result is not 0. Return it.
+// Call FUNCTION for the leaves of FIRST and its later siblings, until it returns something other
+// than 0. Return its last result.
 int map_window_siblings(Lisp_Object first, int (*function)(window* w, void* data), void* data);
 int map_frame_windows(frame* f, int (*function)(window* w, void* data), void* data);
 template <class Function> void for_each_window(frame* f, Function function)
@@ -136,7 +138,7 @@ inline void resize_window_width(Lisp_Object window, int width, bool nodelete)
 {
     set_window_pixel_size(window, width, nodelete, false);
 }
-void raise_window_minimums();                                 // to 2, if they are lower
+void raise_window_minimums(); // sets window_min_height and window_min_width to at least 2
 void change_window_size(window* w, int delta, bool is_width); // in lines or columns
 void clamp_frame_size(frame* f, int* rows, int* columns);
 
@@ -154,14 +156,14 @@ bool window_touches_bottom_edge(window* w);
 bool window_touches_left_edge(window* w);
 bool window_touches_right_edge(window* w);
 bool window_truncates_lines(window* w);
-bool window_has_right_divider_p(window* w); // a left one, if scrollbars are at the left
+bool window_has_right_divider_p(window* w); // at the left side, if scrollbars would be there
 int window_vscrollbar_pixel_width(window* w);
 int window_edge_specifier_width(window* w); // height of the horizontal scrollbar
 int window_hscrollbar_offset(window* w);
 int window_top_edge_reserve_height(window* w);    // pixels above the text
 int window_bottom_edge_reserve_height(window* w); // pixels below the text, with the modeline
 int window_modeline_pixel_height(window* w);
-// DIVIDER_ONLY: without the scrollbar.
+// Return the width of the scrollbar or divider. DIVIDER_ONLY: do not count a scrollbar.
 int window_side_gutter_width(window* w, bool divider_only);
 int window_left_edge_reserve_width(window* w, bool divider_only);
 int window_right_edge_reserve_width(window* w, bool divider_only);
@@ -177,7 +179,7 @@ int window_displayed_lines(window* w);
 
 // ---- Scrolling (window_scrolling.cpp)
 
-void note_scrolled_point(window* w, int old_point); // keeps it in `point-before-scroll'
+void note_scrolled_point(window* w, int old_point); // may set `point-before-scroll' to OLD_POINT
 // COUNT is a raw prefix argument. DIRECTION is 1 towards the end of the buffer, or -1.
 void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, errb_mode errb);
 Lisp_Object window_start(Lisp_Object window);

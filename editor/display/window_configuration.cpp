@@ -301,7 +301,7 @@ static void restore_window(const window_configuration* c, const saved_window_ent
                        w->width_px == entry.width && w->height_px == entry.height;
     if (was_shown)
         mark_window_for_regeneration(w);
-    if (!was_shown || !keeps_place) // redraws the dividers too
+    if (!was_shown || !keeps_place) // the dividers must be drawn again
         mark_frame_changed(frame_of(w), change_kind::window_tree);
     w->left_px = entry.left;
     w->top_px = entry.top;
@@ -363,7 +363,7 @@ static void select_saved_window(const window_configuration* c, frame* f, Lisp_Ob
     set_buffer(next_current != nil ? next_current : as<window>(f->selected_win)->shown_buffer);
 }
 
-// Windows that are still marked are not in the restored tree.
+// Delete the windows of OLD that are still marked: they are not in the restored tree.
 static void bury_unrestored_windows(const window_configuration* old)
 {
     for (const saved_window_entry* e = old->entries; e < old->entries + old->count; ++e) {
@@ -424,7 +424,7 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     window_min_height = window_min_width = 1;
     bool new_minibuffer = keep_new_minibuffer(f);
     select_saved_window(c, f, next_current);
-    // This comes after selecting the window: if there is little room, the selected window stays.
+    // If there is little room, this deletes windows, but not the selected one. So select it first.
     if (new_minibuffer || rows != f->rows || cols != f->cols || place != place_of_windows(f))
         request_frame_size(f, rows, cols, false);
     return unwind_to_depth(depth);

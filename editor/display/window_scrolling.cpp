@@ -187,7 +187,7 @@ static int start_below(window* w, int lines)
     const buffer* b = buffer_of(w);
     int start = start_position(w), moved;
     int new_start = line_start_after_motion(w, start, lines, &moved);
-    if (new_start >= b->zv_char) // redisplay does not leave a window empty
+    if (new_start >= b->zv_char) // keep a line of text in the window
         new_start = line_start_after_motion(w, new_start, -1, nullptr);
     int end_pos = w->end_pos[CURRENT_LINES];
     bool end_shown = end_pos == -1 || b->text->end_char - end_pos > b->zv_char;
@@ -203,7 +203,7 @@ static int start_above(window* w, int lines)
         return 0;
     if (lines > 0)
         return line_start_after_motion(w, start, -lines, nullptr);
-    // The line that stays in view moves from the top to the bottom.
+    // The lines that stay in view move from the top to the bottom.
     int context = next_screen_context_lines - 1;
     int kept = line_start_after_motion(w, start, context, &moved);
     int new_start = line_start_cache_seek(w, kept, moved - context - 1);
@@ -215,7 +215,7 @@ void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, e
     ::window* w = as<::window>(window);
     int old_point = point_of(w);
     w->flags.force_start = true;
-    // A line that is higher than the window is never completely visible.
+    // First show point, unless it is in the first line of the window, which may be too high to fit.
     if (!position_visible_in_window(w, old_point) &&
         line_start_cache_seek(w, old_point, 0) != start_position(w))
         start_at_point(w, old_point);

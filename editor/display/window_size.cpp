@@ -13,8 +13,8 @@ struct window_dimension {
     int32_t window::*size;
     int32_t window::*edge;
     float window::*exact;
-    Lisp_Object window::*children; // children that share this size
-    Lisp_Object window::*others;   // children that each have all of it
+    Lisp_Object window::*children; // the list of children that divide this size among them
+    Lisp_Object window::*others;   // the list of children that all have this size
 };
 constexpr window_dimension height_of_window{&window::height_px, &window::top_px,
                                             &window::exact_height, &window::first_vchild,
@@ -160,7 +160,8 @@ static int spare_size(window* w, bool is_height)
     return w->*side_of(is_height).size - minimum_size(w, is_height);
 }
 
-// Return how much the other children of PARENT can give, in proportion to their sizes.
+// Return how much W can take from the other children of PARENT, if each gives in proportion to its
+// size.
 static int shared_spare_size(window* w, window* parent, bool is_height)
 {
     const window_dimension& side = side_of(is_height);

@@ -171,7 +171,7 @@ void mark_window_tree_deleted(window* w)
     }
 }
 
-// seen_start_mark and seen_point_mark may stay in the buffer.
+// Remove W's markers from its buffer, except seen_start_mark and seen_point_mark.
 static void forget_buffer(window* w)
 {
     release_window_buffer(w);

@@ -307,7 +307,7 @@ Lisp_Object for_each_window_op(window_walk_op operation, Lisp_Object object, boo
     else if (frames == box_int(0) || frames == symbols.visible)
         walk.all_frames = frames;
 
-    // Devices may be deleted during the walk, with their consoles.
+    // Protect these lists from garbage collection: the walk may delete devices and consoles.
     Lisp_Object consoles = console_list_value, devices = nil;
     gc_protect guard(walk.object, walk.best, walk.next, walk.last, consoles, devices);
     for (; is_cons(consoles); consoles = cdr_of(consoles))
@@ -460,7 +460,7 @@ void display_temp_output_buffer(Lisp_Object buffer, Lisp_Object same_frame)
         call_lisp_1(temp_buffer_show_function, buffer);
         return;
     }
-    // Without frames, or before the Lisp library is loaded, there is no way to show it.
+    // The buffer cannot be shown without frames, or before the Lisp library is loaded.
     if (selected_frame() == nil || fboundp(symbols.display_buffer) == nil)
         return;
     Lisp_Object window = call_lisp_3(symbols.display_buffer, buffer, nil, same_frame);

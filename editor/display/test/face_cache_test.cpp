@@ -23,7 +23,7 @@ struct face_caches : lisp_world {
         add_spec_to_specifier(face_spec(made, property), value, nil, nil, nil);
         return made;
     }
-    // The lowest priority first.
+    // FACES: the lowest priority first.
     int merged(std::initializer_list<Lisp_Object> faces)
     {
         view->faces.clear();
