@@ -47,8 +47,8 @@ void frame_widget_update_size_increments(Widget w)
 
 static void resize(Widget w);
 
-// Window managers limit the size of a new window, but not its later growth. The scrollbar and the
-// minibuffer would then be beyond the edges of the screen.
+// Limit a size to what fits on the screen. Window managers do this for new windows, but not for
+// windows that grow.
 static void limit_to_screen(Widget w, int* columns, int* rows)
 {
     frame* f = frame_part(w).frame;
@@ -60,7 +60,8 @@ static void limit_to_screen(Widget w, int* columns, int* rows)
     *rows = std::min(*rows, height);
 }
 
-// Some window managers do this themselves.
+// Move a window that has grown beyond the right or bottom edge of the screen. Some window managers
+// do this themselves.
 static void move_onto_screen(Widget shell)
 {
     if (!XtIsRealized(shell))

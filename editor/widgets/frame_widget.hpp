@@ -63,8 +63,9 @@ void shell_update_size_hints(Widget shell); // call after the menubar changes
 
 // ---- QuillManager
 
-// Call data. "resizeCallback" gets the new size. "queryGeometryCallback" gets a proposed size, and
-// replaces it by the preferred one. MASK has CWWidth and CWHeight if they are proposed.
+// The data for callbacks. "resizeCallback" gets the new size. "queryGeometryCallback" gets a
+// proposed size, and replaces it by the preferred one. MASK has CWWidth and CWHeight if they are
+// proposed.
 struct manager_resize_data {
     Dimension width, height;
 };

@@ -79,7 +79,7 @@ static void change_managed(Widget w)
 
 // A window manager can send other sizes before the requested one, for example after a change of the
 // size hints. The toolkit takes the first of them for a refusal. The next request is computed from
-// the window's size, so wait for the right one.
+// the window's size, so wait until that is the requested one.
 static void wait_for_size(Widget manager, Dimension width, Dimension height)
 {
     using namespace std::chrono;

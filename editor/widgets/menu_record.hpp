@@ -38,7 +38,7 @@ struct menu_state {
     bool popped_up, grabbed;
     bool next_release_exits; // the next release of a button closes the menu
     Time post_time, last_release_time;
-    const wlib_value* last_selected; // with the pointer
+    const wlib_value* last_selected; // the item last selected with the pointer
     int press_x, press_y;            // on the screen, where a button was last pressed
     bool pointer_rests;              // the pointer has not moved since that press
 };
@@ -105,5 +105,5 @@ struct placed_item {
 std::vector<placed_item> menu_pane_items(Widget w, int pane);
 
 void draw_menu_pane(Widget w, int pane);
-// Draw the item in its current state, which depends on the chain.
+// Draw the item. It is highlighted if it is in the chain.
 void draw_menu_item(Widget w, int pane, const placed_item& item);

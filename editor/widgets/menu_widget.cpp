@@ -223,7 +223,7 @@ static menu_hit find_hit(Widget w, const pointer_event& event)
     return {false, 0, nullptr};
 }
 
-// A second press on an open item closes it.
+// Return the item to open, or null. A second press on an open item closes it.
 static wlib_value* item_to_open(Widget w, const menu_hit& hit, const pointer_event& event)
 {
     menu_state& state = state_of(w);

@@ -128,7 +128,7 @@ static Widget make_buttons(Widget row, int left, int right)
     if (left > 0)
         XtVaSetValues(buttons[0], XmNhighlightThickness, 1, XmNshowAsDefault, 1, nullptr);
     Widget space = make_part("separator_button", xmLabelWidgetClass, row);
-    // Otherwise it would show its name, and make all buttons as wide.
+    // Without an empty label, the space would have its name as the label, and widen all buttons.
     XtVaSetValues(space, XmNmappedWhenManaged, False, XmNlabelString,
                   XmString(motif_string(space, "")), nullptr);
     for (int i = left + 1; i <= left + right; ++i)
@@ -216,7 +216,7 @@ static Widget make_icon(Widget form, const char* name)
     return icon;
 }
 
-// Keeps the line below the icon.
+// Make an invisible part that keeps the line below the icon.
 static Widget make_filler(Widget form, Widget icon, Widget line)
 {
     Widget filler = make_part("", xmLabelWidgetClass, form);
@@ -236,8 +236,8 @@ static Widget make_message(Widget form, Widget icon, Widget below)
     return message;
 }
 
-// Make the keys that press BUTTON work in AREA, too. The resources define them, except osfActivate,
-// Motif's name for the keypad's Enter.
+// Make the keys that press BUTTON work in AREA, too. Resources define these keys, except
+// osfActivate, Motif's name for the keypad's Enter.
 static void install_keys_of_button(Widget area, Widget button)
 {
     static XtAccelerators enter;

@@ -206,7 +206,7 @@ static void draw_arrow(Widget w, bool first)
     XClearArea(XtDisplay(w), XtWindow(w), square.x, square.y, unsigned(l.arrow), unsigned(l.arrow),
                False);
 
-    // The point at these distances from the arrow's tip, and across the arrow.
+    // Return a point of the arrow: FROM_TIP pixels along it, and ACROSS pixels across it.
     auto point = [&](double from_tip, double across) {
         double along = first ? from_tip : l.arrow - from_tip;
         if (bar.orientation == horizontal)
@@ -766,7 +766,7 @@ WIDGET_CLASS_DATA static scrollbar_class_record class_record = {
                                   "<Btn2Motion>:  Drag()\n"
                                   "<Btn2Up>:      Release()\n"
                                   "<Key>Delete:   Abort()\n"
-                                  "<Key>osfDelete: Abort()"), // as Motif calls that key
+                                  "<Key>osfDelete: Abort()"), // Motif's name for the same key
         .query_geometry = XtInheritQueryGeometry,
         .display_accelerator = XtInheritDisplayAccelerator,
     }};

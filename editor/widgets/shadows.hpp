@@ -8,8 +8,8 @@ constexpr Pixel unset_pixel = Pixel(-1); // a colour to compute
 struct shadow_pixels {
     Pixel top, bottom;
 };
-// Colours that are unset, or equal to the widget's own, become shades of BACKGROUND. If the result
-// is still BACKGROUND, the screen has no shades.
+// Return WANTED, with shades of BACKGROUND for colours that are unset or equal to FOREGROUND or
+// BACKGROUND. If a colour is BACKGROUND even then, the screen has no shades.
 shadow_pixels shadows_of(Widget widget, Pixel foreground, Pixel background, shadow_pixels wanted);
 
 // Return BACKGROUND with its components multiplied by FACTOR, or FALLBACK on failure.
@@ -18,8 +18,8 @@ Pixel scaled_pixel(Widget widget, Pixel background, double factor, Pixel fallbac
 int brightness(const XColor& color);
 Pixmap make_gray_stipple(Widget widget); // has every other pixel set
 
-// Set VALUES for a context that fills with PATTERN, unless it is None. Return the bits for the
-// value mask. Bitmaps get the context's colours; pixmaps of the screen's depth have their own.
+// Set VALUES for a context that fills with PATTERN, and return the mask of the values set. If
+// PATTERN is None, return 0. A bitmap is drawn in the context's colours, a pixmap in its own.
 unsigned long fill_with_pattern(Display* display, Pixmap pattern, XGCValues* values);
 
 // On a screen without shades, these should be contexts that stipple.

@@ -67,7 +67,7 @@ void shell_set_initial_state(Widget shell, bool iconic)
 
 // ---- Methods
 
-// Return the first class above the editor's own.
+// Return the toolkit's class from which the editor's class of W is derived.
 static WidgetClass toolkit_class(Widget w)
 {
     WidgetClass c = XtClass(w);

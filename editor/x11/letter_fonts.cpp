@@ -25,7 +25,7 @@ static FcPattern* pattern_of_family(const char* family)
     return pattern;
 }
 
-// Return the set of letters that any installed font has.
+// Return all letters that the installed fonts have.
 static const FcCharSet* installed_letters()
 {
     static FcCharSet* letters;
@@ -128,8 +128,8 @@ static int loading_flags(const FcPattern* font)
     return flags | (hints == FC_HINT_SLIGHT ? FT_LOAD_TARGET_LIGHT : FT_LOAD_TARGET_NORMAL);
 }
 
-// Return the letter's number in server_copy, or 0 if it is coloured or not smooth. Xft could draw
-// all letters, but is slower, because it first combines the letters of a text in a picture.
+// Copy a letter to the server. Return its number in server_copy, or 0 if it is coloured or not
+// smooth. Xft can draw all letters, but is slower: it first combines them to a picture.
 unsigned styled_letters::copy_to_server(XftFont* font, FT_UInt glyph, int width)
 {
     FcBool smooth = FcTrue, bold = FcFalse;

@@ -1,6 +1,7 @@
 // Finds fonts for letters that the X server's own fonts lack. Fontconfig finds an installed font
 // with the letter, in the size and style of the surrounding text, and Xft opens it. The list of
-// fonts is read for the first such letter. Only new_letter_fonts waits for the server.
+// installed fonts is read when the first such letter is drawn. Only new_letter_fonts waits for the
+// server.
 #pragma once
 
 #include "x11/x_records.hpp"

@@ -34,7 +34,7 @@ void register_late_variables_x_glyphs();
 
 void x_event_init_toolkit(); // at every start
 
-// Parts of these steps.
+// The steps above call these functions.
 void define_x_event_variables();
 void define_x_keyboard_variables();
 void define_x_magic_event_symbols();

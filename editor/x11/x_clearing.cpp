@@ -48,7 +48,7 @@ static int toolbar_size(const frame* f, toolbar_position side)
     return f->toolbar_px[int(side)];
 }
 
-// The internal border and the toolbars have the background of the frame widget.
+// Return false for the internal border and the toolbars, which have the frame widget's background.
 static bool in_text_area(frame* f, int x, int y)
 {
     return x >= f->border_px + toolbar_size(f, toolbar_position::left) &&

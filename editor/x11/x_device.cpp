@@ -90,7 +90,7 @@ Lisp_Object x_attempt_tag()
 // ---- Errors of the server
 
 static struct {
-    Display* display; // null: errors are reported
+    Display* display; // the display whose errors are captured, or null
     unsigned long first_request;
     bool seen;
 } capture;

@@ -45,7 +45,8 @@ struct x_named_atom {
 // Interns all atoms in one request, because each round trip to a remote display takes time.
 void x_intern_atoms(Display* display, std::span<const x_named_atom> table);
 
-// While it exists, errors of requests to DISPLAY are recorded, not reported. Captures do not nest.
+// While this object exists, errors of requests to DISPLAY are recorded, not reported. Only one such
+// object can exist at a time.
 class x_error_capture {
     Display* display; // null after the capture ended
 

@@ -94,7 +94,7 @@ static wlib_tree dialog_spec_to_items(Lisp_Object description)
     if (!is_cons(cdr_of(description)))
         signal_error_formatted("dialog boxes must have some buttons");
 
-    // The items hold Lisp objects, which a collection could free.
+    // Forbid garbage collection, which could free the Lisp objects in the items.
     int depth = binding_depth();
     push_unwind_handler(restore_gc_forbidden, box_int(gc_forbidden));
     gc_forbidden = 1;

@@ -160,7 +160,8 @@ static bool convert_motion(device* d, XMotionEvent motion, event* to)
 
 // ---- Magic events
 
-// The fields needed to handle an event later. The editor's record has no room for a whole X event.
+// Call KEEP for each field that is needed to handle the event later. The editor's event record has
+// no room for a whole X event.
 template <class Function> static void for_each_kept_field(XEvent& e, Function keep)
 {
     auto keep_all = [&](auto&... fields) { (keep(fields), ...); };

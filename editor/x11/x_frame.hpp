@@ -18,7 +18,7 @@ frame* x_frame_of_window(const device* d, Window window);     // WINDOW: where t
 frame* x_frame_of_any_window(const device* d, Window window); // WINDOW: any window of the frame
 frame* x_frame_of_widget(const device* d, Widget widget);     // WIDGET: any widget in the frame
 
-// For the frame widget.
+// The frame widget calls these functions.
 void x_shell_set_iconic(Widget shell, bool iconic);
 void x_shell_set_size_increments(Widget shell, int width, int height);
 void x_shell_set_size_in_cells(Widget shell, int columns, int rows);

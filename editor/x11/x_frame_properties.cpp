@@ -173,7 +173,7 @@ Lisp_Object x_frame_list_properties(frame* f)
 
 // ---- Setting properties
 
-// Size and position are set together, after the other properties.
+// The new size and position. They are set together, after the other properties.
 struct frame_changes {
     bool width_given, height_given, x_given, y_given, border_changed;
     int width, height, x, y;

@@ -1,5 +1,5 @@
-// Images on X displays: functions for all formats, the search for picture files, and built-in
-// glyphs that are bitmaps here.
+// Images on X displays: functions for all formats, the search for picture files, and the bitmaps of
+// some built-in glyphs.
 
 #include "x11/x_image.hpp"
 #include "x11/x_lost_display.hpp"

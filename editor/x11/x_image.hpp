@@ -62,7 +62,7 @@ Lisp_Object find_bitmap_file(Lisp_Object name); // its full name, or nil
 // no FILE, or already has DATA. ACTION is for error messages.
 Lisp_Object x_file_to_read(Lisp_Object instantiator, Lisp_Object file, Lisp_Object data,
                            const char* action);
-// Return ALIST with one entry for KEY, at the front.
+// Return ALIST with (KEY . VALUE) at the front, and without its old entry for KEY.
 Lisp_Object x_with_entry(Lisp_Object alist, Lisp_Object key, Lisp_Object value);
 // The same for two keys: a file and its contents.
 Lisp_Object x_with_file(Lisp_Object alist, Lisp_Object file_key, Lisp_Object file,
@@ -82,7 +82,8 @@ Lisp_Object x_with_companion_mask(Lisp_Object alist, Lisp_Object file);
 // ---- XPM (x_image_xpm.cpp)
 
 extern Lisp_Object xpm_color_symbols;
-// For an invalid file, return t if INVALID_ALLOWED, or signal an error.
+// Return the picture in a file as text. If it is invalid, return t if INVALID_ALLOWED, or signal an
+// error.
 Lisp_Object read_xpm_file_text(Lisp_Object name, bool invalid_allowed);
 Lisp_Object eval_xpm_color_symbol_list();
 

@@ -18,7 +18,7 @@
 
 // ---- Reading files
 
-// The X library accepts any number as a size.
+// The X library does not check the size that a file gives.
 static bool is_possible_side(unsigned pixels)
 {
     return pixels >= 1 && pixels <= 32767;
@@ -92,7 +92,8 @@ Lisp_Object x_with_hotspot(Lisp_Object alist, const x_hotspot& hotspot)
     return alist;
 }
 
-// READ adds the contents of the picture's file to the alist, and returns it.
+// Replace the names of files in an instantiator by their contents. READ adds the contents of the
+// picture's file to an alist, and returns it.
 template <class Read>
 static Lisp_Object normalize(Lisp_Object instantiator, Lisp_Object format, Read read)
 {

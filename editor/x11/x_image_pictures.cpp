@@ -322,7 +322,7 @@ public:
     int width() const { return file->SWidth; }
     int height() const { return file->SHeight; }
 
-    // Go to the first image, which must cover the whole screen. Later images are ignored.
+    // Go to the first image, which must cover the whole picture. Later images are ignored.
     const ColorMapObject& find_image()
     {
         GifRecordType record = UNDEFINED_RECORD_TYPE;

@@ -223,7 +223,7 @@ static bool is_same_color(const XColor& a, const XColor& b)
     return a.red == b.red && a.green == b.green && a.blue == b.blue;
 }
 
-// For mouse pointers, which allocate no colours. A pixel of their bitmap is 1 for the first colour.
+// Replaces allocate_color for mouse pointers. These are bitmaps: a pixel is 1 for the first colour.
 static int note_pointer_color(Display* display, Colormap colormap, char* name, XColor* color,
                               void* closure)
 {

@@ -123,8 +123,9 @@ static KeySym plain_keysym(XKeyEvent key, unsigned keycode)
     return keysym;
 }
 
-// Hebrew keyboards have ' on the key of w, and Greek ones ; on that of q. Commands then use the
-// letter. But a mark typed with Shift or AltGr stays, because it may be on no other key.
+// Whether KEYSYM is a punctuation mark on the key of a Latin letter, such as ' on the key of w on
+// Hebrew keyboards. Commands then use the letter. Return false for marks typed with Shift or AltGr,
+// because they may be on no other key.
 static bool is_mark_for_letter(const XKeyEvent& key, KeySym keysym)
 {
     constexpr unsigned place_of_a = 38;

@@ -110,7 +110,6 @@ void signal_display_lost()
     signal_error_formatted("The connection to the X server broke");
 }
 
-// The device can be deleted only when no command runs.
 static void delete_later(device* lost)
 {
     for (Lisp_Object rest = lost->frame_list; is_cons(rest); rest = cdr_of(rest))
@@ -180,7 +179,8 @@ void x_guard_dispatching(Display* display)
 
 // ---- Displays that do not answer
 
-// Whether the user quits, or opening the display takes too long. In the latter case D may be null.
+// Whether the user quits, or opening a display takes too long. D may be null while the display is
+// opened.
 static bool is_given_up(const device* d, std::chrono::steady_clock::time_point since)
 {
     auto silence = std::chrono::steady_clock::now() - since;
@@ -190,8 +190,8 @@ static bool is_given_up(const device* d, std::chrono::steady_clock::time_point s
     return quit_flag != nil || (silence > std::chrono::seconds(15) && (!d || !x_data(d)->opened));
 }
 
-// Replaces the system's function, in which the X library waits for a server without a limit. To
-// give up, shut down the connection, which the library then treats as lost.
+// Replaces the system's `poll', in which the X library waits for a server without a limit. To give
+// up, shut down the connection, which the library then treats as lost.
 int poll_with_patience(pollfd* descriptors, nfds_t count, int timeout) asm("poll");
 int poll_with_patience(pollfd* descriptors, nfds_t count, int timeout)
 {
@@ -216,7 +216,7 @@ int poll_with_patience(pollfd* descriptors, nfds_t count, int timeout)
     }
 }
 
-// Replaces the system's function. A host that is off or behind a firewall never answers.
+// Replaces the system's `connect', because a host that is off or behind a firewall never answers.
 int connect_with_patience(int socket, const sockaddr* address, socklen_t size) asm("connect");
 int connect_with_patience(int socket, const sockaddr* address, socklen_t size)
 {

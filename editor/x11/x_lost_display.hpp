@@ -2,14 +2,14 @@
 //
 // Any call of the X library can discover the loss. The toolkit and Motif would then go on without
 // replies and crash. So code that talks to a server runs inside an `x_attempt', and a loss throws
-// out of it. The wrappers below decide what the callers of a console type's operation see.
+// out of it. The templates at the end of this file do this for the operations of the console type.
 #pragma once
 
 #include "lisp/catch.hpp"
 
 enum class loss_mode : uint8_t {
     ignore, // requests to a lost display do nothing; for cleaning up, and outside of all scopes
-    wait,   // the same, but a new loss ends the attempt
+    wait,   // like `ignore', but a new loss ends the attempt
     ask,    // a request that needs an answer from a lost display ends the attempt
 };
 
@@ -74,8 +74,11 @@ struct x_operation<Operation, Result (*)(Arguments...)> {
     }
 };
 
+// After a loss, return nil or 0.
 template <auto Operation> constexpr auto* unless_lost = x_operation<Operation>::unless_lost;
+// After a loss, signal an error.
 template <auto Operation> constexpr auto* error_if_lost = x_operation<Operation>::error_if_lost;
+// Complete the operation, but requests to a lost display do nothing.
 template <auto Operation> constexpr auto* even_if_lost = x_operation<Operation>::even_if_lost;
 
 void x_guard_dispatching(Display* display); // catches losses inside of the toolkit's dispatching

@@ -17,7 +17,7 @@ struct popup_data : lcrecord_head {
     bool complete;
     static record_type_pair type;
 };
-Lisp_Object make_popup_data(int id); // protects the callbacks of that menu
+Lisp_Object make_popup_data(int id); // the menu's callbacks exist as long as the result
 
 // Protect the callbacks of a menu or dialog from garbage collection while it is open.
 void protect_popup_callbacks(int id);
@@ -28,7 +28,7 @@ bool separator_label_p(const char* text);
 std::string separator_style_of(const char* text); // empty: the default style
 // The arguments are the values of `:config' and `:included'. INCLUDED is unbound_marker if missing.
 bool menu_part_is_left_out(Lisp_Object config, Lisp_Object included);
-// Return false if the item's conditions exclude it.
+// Convert DESCRIPTOR to ITEM. Return false if its conditions exclude it.
 bool button_descriptor_to_item(Lisp_Object descriptor, wlib_value* item, bool allow_text_field,
                                bool no_keys);
 void item_selection_callback(Widget widget, int id, void* call_data);

@@ -78,7 +78,7 @@ struct submenu_options {
 };
 } // namespace
 
-// Return the rest of the list after the options.
+// Store the options that REST begins with, and return the list after them.
 static Lisp_Object take_submenu_options(Lisp_Object rest, submenu_options* options)
 {
     const auto& keys = gui_item_symbols;
@@ -334,7 +334,7 @@ static void run_activate_menubar_hook()
     run_hook_symbol(symbols.activate_menubar_hook);
 }
 
-// Lisp code that ran before this call may have closed the menu or its frame.
+// Whether ITEM still exists. Lisp code may have closed the menu or its frame.
 static bool has_item(int id, wlib_value* item)
 {
     auto is_it = [](wlib_value* known, void* wanted) { return int(known == wanted); };

@@ -11,8 +11,8 @@
 
 // ---- Graphics contexts (x_output.cpp)
 
-// Values that are not set keep the server's defaults. Don't store the context: the cache may free
-// it. Callers that set clip rectangles must remove them.
+// The values of a graphics context. Those that are not set have the server's defaults. Don't store
+// the context: the cache may free it. Callers that set clip rectangles must remove them.
 struct x_gc_request {
     Lisp_Object font = nil;
     Lisp_Object foreground = nil, background = nil; // colours, or pixels as integers

@@ -20,7 +20,7 @@ struct x_selection_atoms {
         COMPOUND_TEXT;
 };
 
-// In the order of the fields in a font's full name.
+// The properties that make up a font's full name, in its order.
 struct x_font_property_atoms {
     Atom FOUNDRY, FAMILY_NAME, WEIGHT_NAME, SLANT, SETWIDTH_NAME, ADD_STYLE_NAME, PIXEL_SIZE,
         POINT_SIZE, RESOLUTION_X, RESOLUTION_Y, SPACING, AVERAGE_WIDTH, CHARSET_REGISTRY,

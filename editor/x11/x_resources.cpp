@@ -180,7 +180,7 @@ x_resource_path x_locale_resource_path(Lisp_Object locale, Lisp_Object device)
 
 static std::vector<XrmQuark> quarks_of(const std::string& name)
 {
-    // One for each part, and the end of the list.
+    // Enough room for any name. A null quark ends the list.
     std::vector<XrmQuark> quarks(name.size() + 2);
     XrmStringToQuarkList(name.c_str(), quarks.data());
     quarks.resize(size_t(std::find(quarks.begin(), quarks.end(), NULLQUARK) - quarks.begin()) + 1);

@@ -47,9 +47,8 @@ static x_scrollbar_data* x_data(const window_scrollbar_record* s)
     return static_cast<x_scrollbar_data*>(s->data);
 }
 
-// The thumb keeps its size during a drag.
-static bool x_slider_size_frozen, x_vertical_drag_active;
-static int dragged_id; // the scrollbar that is dragged, or 0
+static bool x_slider_size_frozen, x_vertical_drag_active; // false unless the thumb is dragged
+static int dragged_id;                                    // the scrollbar that is dragged, or 0
 
 static void begin_drag(int id, bool is_vertical)
 {
@@ -144,8 +143,9 @@ static drag_origin origin_now(window* w, int value)
     return {value, unbox_int(window_start(to_lisp(w)))};
 }
 
-// Each side of the origin has its own scale. So the text does not jump when a drag begins, and both
-// ends of the buffer can be reached.
+// Return the window start for a thumb at VALUE. Values before and after the origin have different
+// scales, so that the text does not jump when a drag begins, and both ends of the buffer can be
+// reached.
 static int start_for_drag(const wlib_scrollbar_values& v, const drag_origin& origin, int value)
 {
     double start = origin.window_start;

@@ -85,8 +85,8 @@ static void x_take_selection(const device* d, Lisp_Object selection, Lisp_Object
         note_owned_selection(d, selection, value, time);
 }
 
-// For a display other than the selected one. Its last event may be old, so use CurrentTime. The
-// server always accepts that, so there is no need to wait for its answer.
+// Take a selection on a display that is not the selected one. Its last event may be old, so use
+// CurrentTime. The server always accepts that, so there is no need to wait for its answer.
 static void x_take_selection_elsewhere(const device* d, Lisp_Object selection, Lisp_Object value)
 {
     if (d->selected_frame == nil)
@@ -177,7 +177,7 @@ static Lisp_Object x_fill_motif_clipboard(Lisp_Object limit)
         const frame* f = x_frame_of_window(d, owner);
         if (!f)
             return; // another program has just taken it
-        // Motif makes this window the owner of the selection. It must not be the present owner, or
+        // Motif makes the container's window the owner for a moment. If it used the present owner,
         // the toolkit would also answer later requests.
         uint32_t time = time_in_entry(entry);
         unless_lost<x_motif_clipboard_copy>(d, XtWindow(x_data(f)->container), text, time);
@@ -273,7 +273,7 @@ void x_on_selection_request(XSelectionRequestEvent* event)
     device* d = x_device_from_display(event->display);
     selection_request request{*event, false};
     if (request.event.property == None)
-        request.event.property = event->target; // as old programs expect it
+        request.event.property = event->target; // old programs expect the data there
     Lisp_Object selection = atom_to_lisp_symbol(d, event->selection), target = nil;
     Lisp_Object entry = entry_of_selection(d, selection), value = nil;
     gc_protect guard(selection, target, value);

@@ -381,7 +381,7 @@ bool x_await_property_change(const selection_partner& partner, Window window, At
     return wait.over;
 }
 
-// Delete an answer that came too late. Its sender waits for that before it sends the next piece.
+// Delete data that came too late: its sender waits for the deletion before it sends more.
 static void drop_late_answer(const XPropertyEvent& event)
 {
     const device* d = x_device_from_display(event.display);
@@ -399,8 +399,8 @@ void x_on_property_notify(XPropertyEvent* event)
     drop_late_answer(*event);
 }
 
-// The toolkit drops the events of unknown windows. But while a selection is transferred, the editor
-// needs to know when properties of the other program's window change, and when that is destroyed.
+// The toolkit's own dispatcher. It drops events of other programs' windows, which the editor needs
+// while it exchanges selections with them.
 static XtEventDispatchProc dispatch_known_event;
 
 static Boolean dispatch_event_of_partner(XEvent* event)

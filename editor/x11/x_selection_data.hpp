@@ -42,7 +42,7 @@ class selection_partner {
 public:
     const device* const d;
 
-    // EVENTS: more events to select on its window.
+    // EVENTS: events of WINDOW to select, besides its destruction.
     selection_partner(const device* d, Window window, long events);
     ~selection_partner();
     selection_partner(const selection_partner&) = delete;

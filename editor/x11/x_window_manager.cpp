@@ -96,7 +96,8 @@ static void set_text_property(const frame* f, Atom name, Atom type, const std::s
                     reinterpret_cast<const unsigned char*>(text.data()), int(text.size()));
 }
 
-// The shell has set the old property, but to the unconverted bytes of the text.
+// Set the properties for a text in Latin-1 and in UTF-8. The shell has set only the first one, and
+// has not converted the text.
 static void publish_shell_text(const frame* f, const shell_text& which)
 {
     const x_device_data* device = x_data(device_of(f));
@@ -122,7 +123,7 @@ void x_introduce_to_window_manager(const frame* f)
     x_set_wm_protocols(f);
 }
 
-// The result is 0 until the window manager has set the sizes. Some never do.
+// The result is 0 until the window manager has set the sizes. Some window managers never do.
 x_borders x_borders_around(const frame* f)
 {
     if (!XtIsRealized(x_data(f)->shell))

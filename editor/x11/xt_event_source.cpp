@@ -158,7 +158,8 @@ struct x_timer_node {
     XtIntervalId interval;
     x_timer_node* next;
 };
-static x_timer_node *pending_timers, *completed_timers; // the latter were not delivered yet
+static x_timer_node* pending_timers;
+static x_timer_node* completed_timers; // not delivered as events yet
 static int last_timer_id;
 
 static bool unlink_timer(x_timer_node** chain, const x_timer_node* node)
