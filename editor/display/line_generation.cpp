@@ -263,7 +263,8 @@ static bool add_tab(text_line& t)
     int room = s.room();
     if (room < 0 || (room == 0 && t.truncates))
         return false;
-    // The pixel where the buffer line would start. The hscroll glyph takes one column.
+    // Tab stops count from the start of the buffer line, even if it is scrolled off. The hscroll
+    // glyph takes one column.
     int origin = t.line->edges.left_in - std::max(t.start_column - 1, 0) * s.column_width;
     int stop_width = columns * s.column_width;
     int left = stop_width - (s.pixpos - origin) % stop_width;

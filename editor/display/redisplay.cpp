@@ -183,7 +183,7 @@ static output keep_start(window_refresh& r)
 {
     window* w = r.w;
     w->flags.force_start = false;
-    show_from(r, r.start); // after widening, the start may be within a line
+    show_from(r, r.start); // updates start_at_bol: after widening, the start may be within a line
     if (r.inactive || r.shows_point())
         return output::everything;
     r.point = std::clamp(middle_line_start(w, DESIRED_LINES, r.start, r.point), r.b->begv_char,

@@ -91,7 +91,7 @@ void refresh_line_start_cache_range(window* w, int from, int to, bool from_desir
 // Extend the window's cache of line starts to the line with POSITION, and to CONTEXT more lines on
 // each side if the buffer has them. Return the index of the line with POSITION, or -1.
 int line_start_cache_index(window* w, int position, int context);
-// What the window would show if it started at START.
+// These functions return what the window would show if it started at START.
 bool line_start_cache_visible(window* w, int start, int position); // whether it shows POSITION
 int vertical_motion_by_lines(window* w, int start);                // start of the last line
 int window_end_from_cache(window* w, int start);                   // end of the last line

@@ -1,5 +1,5 @@
-// Specifiers that are properties of faces and glyphs. Their type data start with the owner and the
-// name of the property; both are nil when the specifier has no owner.
+// Specifiers that are properties of faces and glyphs. The first values in their type_data are the
+// owner and the name of the property, or nil if the specifier has no owner.
 #pragma once
 
 #include "core/object.hpp"

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <cmath>
 
-// The members that store heights or widths, because both follow the same rules.
+// The members of a window that store its height, or its width. Both follow the same rules.
 struct window_dimension {
     int32_t window::*size;
     int32_t window::*edge;

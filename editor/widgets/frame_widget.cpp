@@ -192,7 +192,7 @@ static Boolean set_values(Widget current, Widget, Widget w, ArgList, Cardinal*)
     frame* f = frame_of_widget(w);
     if (!f)
         return False;
-    f->border_px = frame_part(w).internal_border_width; // sizes are computed with it
+    f->border_px = frame_part(w).internal_border_width; // the computation of sizes uses it
     x_nested setting(frame_resource_setting_depth);
     if (frame_part(current).iconic != frame_part(w).iconic && own_shell(f))
         x_shell_set_iconic(own_shell(f), frame_part(w).iconic);

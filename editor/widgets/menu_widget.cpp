@@ -455,7 +455,8 @@ void xzw_menu_popup(Widget menu, XEvent* event)
                       shell->core.border_width);
     XtPopup(shell, XtGrabExclusive);
     draw_menu_pane(menu, 0);
-    // Near the edge of the screen, an item may be under the pointer. This click must not choose it.
+    // Near the edge of the screen, the menu may open with an item under the pointer. The click that
+    // opened the menu must not choose that item.
     note_press(menu, event);
     grab_pointer(menu, time);
 }

@@ -384,7 +384,7 @@ wlib_value* wlib_get_all_values(int id)
 
 void wlib_update_other_instances(Widget widget, wlib_instance* instance)
 {
-    static bool at_work; // the updates call this function, too
+    static bool at_work; // the updates below call this function again
     if (at_work || wlib_widget_being_destroyed(widget) || !instance->entry->instances->next)
         return;
     at_work = true;

@@ -30,7 +30,7 @@ using wlib_tree = std::unique_ptr<wlib_value>; // an item with its contents and 
 
 struct wlib_value {
     wlib_type type = UNSPECIFIED_TYPE;
-    std::string name; // also the name of its widget; a missing text is empty
+    std::string name; // also the name of its widget
     std::string value;
     std::string key; // shown beside the name
     bool enabled = false, selected = false;

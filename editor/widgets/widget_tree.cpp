@@ -1,5 +1,5 @@
-// Traverses trees of widgets (xzw_backend.hpp). The function may destroy its widget, so each list
-// of children is copied first.
+// Calls a function for each widget of a tree (xzw_backend.hpp). The function may destroy its
+// widget, so each list of children is copied first.
 
 #include "widgets/xzw_backend.hpp"
 

@@ -43,7 +43,7 @@ constexpr struct {
     {"CHARSET_ENCODING", &x_font_property_atoms::CHARSET_ENCODING, value_type::name},
 };
 
-// Other properties whose values are names.
+// Other font properties whose values are names.
 constexpr const char* named_properties[] = {
     "FONT",      "CHARSET_COLLECTIONS", "FONTNAME_REGISTRY", "CLASSIFICATION",
     "COPYRIGHT", "DEVICE_FONT_NAME",    "FULL_NAME",         "MONOSPACED",

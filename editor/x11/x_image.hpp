@@ -64,7 +64,7 @@ Lisp_Object x_file_to_read(Lisp_Object instantiator, Lisp_Object file, Lisp_Obje
                            const char* action);
 // Return ALIST with (KEY . VALUE) at the front, and without its old entry for KEY.
 Lisp_Object x_with_entry(Lisp_Object alist, Lisp_Object key, Lisp_Object value);
-// The same for two keys: a file and its contents.
+// Like x_with_entry, for two keys: a file and its contents.
 Lisp_Object x_with_file(Lisp_Object alist, Lisp_Object file_key, Lisp_Object file,
                         Lisp_Object data_key, Lisp_Object data);
 
@@ -76,7 +76,7 @@ struct x_hotspot {
 // Return (WIDTH HEIGHT BITS). For an invalid file, return t if INVALID_ALLOWED, or signal an error.
 Lisp_Object read_bitmap_file_data(Lisp_Object name, x_hotspot* hotspot, bool invalid_allowed);
 Lisp_Object x_with_hotspot(Lisp_Object alist, const x_hotspot& hotspot);
-// Add the mask file that belongs to FILE, if there is one.
+// Add to ALIST the mask file that belongs to FILE, if there is one.
 Lisp_Object x_with_companion_mask(Lisp_Object alist, Lisp_Object file);
 
 // ---- XPM (x_image_xpm.cpp)

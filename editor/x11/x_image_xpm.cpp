@@ -281,7 +281,7 @@ static int make_pixmaps(const image_instance* image, Lisp_Object instantiator, L
     return result;
 }
 
-// Pixmaps may exist even if some colours could not be allocated.
+// Free the pixmaps after a failure. They may exist even if some colours could not be allocated.
 static void free_pixmaps(Display* display, x_image_data* data)
 {
     for (Pixmap* pixmap : {&data->pixmap, &data->mask}) {

@@ -312,7 +312,7 @@ void line_painter::draw_text(const x_text& text) const
     if (start >= end || !font)
         return;
 
-    // The cursor shows through text that covers it.
+    // Whether the text covers the cursor, which then shows through.
     bool crossed = shows_cursor && !text.under_cursor && cursor.width > 0 &&
                    start <= cursor.start && cursor.start < end;
     bool own = shows_cursor && text.under_cursor;

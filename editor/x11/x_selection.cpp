@@ -244,7 +244,7 @@ static bool send_in_pieces(const device* d, const XSelectionRequestEvent& reques
 static bool x_answer_selection_request(const device* d, const XSelectionRequestEvent& request,
                                        const x_property_data& data)
 {
-    size_t piece = x_transfer_size(request.display) & ~size_t(3); // whole items
+    size_t piece = x_transfer_size(request.display) & ~size_t(3); // whole items, of up to 4 bytes
     if (data.items.size() > piece)
         return send_in_pieces(d, request, data, piece);
     write_for(request, data, 0, data.items.size());

@@ -123,7 +123,8 @@ void x_introduce_to_window_manager(const frame* f)
     x_set_wm_protocols(f);
 }
 
-// The result is 0 until the window manager has set the sizes. Some window managers never do.
+// Return the sizes of the border around F. They are 0 until the window manager has set them, and
+// some window managers never do.
 x_borders x_borders_around(const frame* f)
 {
     if (!XtIsRealized(x_data(f)->shell))

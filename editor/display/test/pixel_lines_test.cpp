@@ -144,7 +144,7 @@ TEST_F(pixel_lines, what_is_under_the_mouse)
         {0, 66, location_code::modeline, 0, 0, 5}, {-1, 0, location_code::outside, 1, 0, 0},
     };
     for (const auto& c : cases)
-        for (int again = 0; again < 2; ++again) { // from the lines, and from the cache
+        for (int again = 0; again < 2; ++again) { // first from the lines, then from the cache
             pixel_location found = locate_pixel_in_frame(f, c.x, c.y);
             EXPECT_EQ(found.code, c.code) << c.x << ',' << c.y;
             EXPECT_EQ(found.position, c.position) << c.x << ',' << c.y;
