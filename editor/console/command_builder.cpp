@@ -1,5 +1,4 @@
-// Key sequences. Each event is appended to the sequence, which is looked up in the keymaps, translated if a terminal's
-// function keys or `key-translation-map' apply, and echoed after a pause.
+// Key sequences: typed events are collected, looked up in the keymaps, perhaps translated, and echoed after a pause.
 
 #include "console/command_builder.hpp"
 
@@ -125,7 +124,7 @@ void echo_keys_after_pause(command_builder* builder)
 {
     Lisp_Object object = to_lisp(builder);
     gc_protect guard(object);                // the console may be deleted during the pause
-    constexpr int longest_pause = 1'000'000; // seconds; a timeout has a limit
+    constexpr int longest_pause = 1'000'000; // in seconds; timeouts have a limit
     if (keys_may_be_echoed() &&
         sit_for(box_int(std::min(echo_keystrokes, longest_pause)), nil) != nil &&
         builder->echo_position >= 0) // the keys were not dropped meanwhile

@@ -10,7 +10,7 @@ struct console;
 struct command_builder : lcrecord_head {
     Lisp_Object console;
     Lisp_Object reserved;
-    Lisp_Object key_events, last_event; // the chain of the sequence
+    Lisp_Object key_events, last_event; // the first and the last event of the sequence
     // If the sequence is undefined, the events after this one are read again.
     Lisp_Object translation_restart_event;
     // The first events that the two translation maps may replace.

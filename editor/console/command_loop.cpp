@@ -1,5 +1,5 @@
-// The command loop: evaluates `top-level' once, which in batch mode is all there is to do, and then
-// reads events and acts on them. An error ends only the command that it is in.
+// The command loop. It evaluates `top-level' once, and then reads events and acts on them. An error ends only the
+// command that it is in. In batch mode, the program ends after `top-level'.
 
 #include "console/command_loop.hpp"
 
@@ -229,7 +229,7 @@ static void run_top_level_form()
     if (noninteractive) {
         if (failed)
             print_error_in_batch_mode(value);
-        kill_quill(failed || thrown ? box_int(1) : t); // 1: the form was not finished
+        kill_quill(failed || thrown ? box_int(1) : t); // exit status 1: failure
     }
     if (!has_real_device()) {
         show_queued_warnings(); // they may say why there is no device

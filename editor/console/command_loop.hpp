@@ -54,13 +54,13 @@ void run_pre_idle_hook();
 
 // Records a key, a button or a menu choice. FRESH: it was not read before.
 void note_user_event(Lisp_Object event, bool fresh);
-// Copies EVENT into the record that VARIABLE holds. COMPLAINT is the error if Lisp code has deallocated the record.
+// Copies EVENT into the record that VARIABLE holds. COMPLAINT is the error message if Lisp code has deallocated it.
 void keep_event(Lisp_Object* variable, Lisp_Object event, const char* complaint);
 
 // ---- Keyboard macros (keyboard_macro.cpp)
 
 extern Lisp_Object executing_kbd_macro; // nil, or the string or vector that is being executed
-void kbd_macro_record_event(Lisp_Object event, console* c); // if C is defining one
+void kbd_macro_record_event(Lisp_Object event, console* c); // if a macro is being defined on C
 void stop_defining_kbd_macro(console* c);
 void kbd_macro_next_event(Lisp_Object event);
 Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count);

@@ -207,7 +207,7 @@ static Lisp_Object selected_console()
 }
 
 // (select-console CONSOLE)
-// Select the window of CONSOLE that was selected there last.
+// Select the window that was last selected on CONSOLE.
 Lisp_Object select_console(Lisp_Object console)
 {
     ::console* c = console_argument(console);
@@ -235,7 +235,7 @@ static Lisp_Object find_console_of_type(const console_type_ops* type, Lisp_Objec
 
 // (find-console CONNECTION &optional TYPE)
 // Return the console that is open on CONNECTION, or nil.
-// With TYPE, only one of that kind counts.
+// With TYPE, ignore consoles of other kinds.
 static Lisp_Object find_console(Lisp_Object connection, Lisp_Object type)
 {
     if (type != nil)
@@ -419,7 +419,7 @@ static Lisp_Object delete_console(Lisp_Object console, Lisp_Object force)
 }
 
 // (console-enable-input CONSOLE)
-// Read the input of CONSOLE.
+// Start reading the input of CONSOLE.
 static Lisp_Object console_enable_input(Lisp_Object console)
 {
     ::console* c = resolve_console_arg(console);

@@ -12,7 +12,7 @@ inline std::span<Lisp_Object> slots_of(console* c)
     return {&c->name, sizeof(console_slots) / sizeof(Lisp_Object)};
 }
 
-// "#<tty-console on CONNECTION 0x1f>"
+// Prints a record in a form such as "#<tty-console on CONNECTION 0x1f>".
 void print_connected_record(const char* kind, const lcrecord_head* record,
                             const console_type_ops* ops, Lisp_Object name, Lisp_Object connection,
                             Lisp_Object target);

@@ -1,8 +1,8 @@
 // The operations of each kind of console: `stream' (standard input and output), `tty' (a character terminal), `x' (an X
 // display). Code for all kinds calls these operations and does not test the kind.
 //
-// An operation that a kind lacks is null. Callers test it first; only those marked "required" must
-// be there (those of frames in every kind that has frames).
+// An operation that a kind lacks is null, so callers test it first. Operations marked "required" are never null, except
+// that a kind without frames has none for frames.
 #pragma once
 
 #include "core/errors.hpp"
@@ -33,7 +33,7 @@ struct console_type_ops {
     // ---- Consoles
     void (*console_open_op)(console* c, Lisp_Object props) = nullptr;
     void (*console_mark_op)(console* c, mark_function mark) = nullptr;
-    // Required: is its input watched from the start?
+    // Required. Returns whether the input of C is watched from the start.
     bool (*console_wants_input_op)(console* c) = nullptr;
     void (*console_close_op)(console* c) = nullptr;
     // "semicanon" operations return a connection as it is stored, "canon" ones as it is compared. For an invalid

@@ -228,14 +228,14 @@ static Lisp_Object measure(Lisp_Object device, int (*console_type_ops::*operatio
 }
 
 // (device-pixel-width &optional DEVICE)
-// Return the width of DEVICE in pixels, of a terminal in columns; nil when it is not known.
+// Return the width of DEVICE in pixels, or in columns for a terminal; nil if it is not known.
 static Lisp_Object device_pixel_width(Lisp_Object device)
 {
     return measure(device, &console_type_ops::device_pixel_width_op);
 }
 
 // (device-pixel-height &optional DEVICE)
-// Return the height of DEVICE in pixels, of a terminal in rows; nil when it is not known.
+// Return the height of DEVICE in pixels, or in rows for a terminal; nil if it is not known.
 static Lisp_Object device_pixel_height(Lisp_Object device)
 {
     return measure(device, &console_type_ops::device_pixel_height_op);
@@ -341,7 +341,7 @@ static Lisp_Object selected_device(Lisp_Object console)
 }
 
 // (select-device DEVICE)
-// Select the window of DEVICE that was selected there last.
+// Select the window that was last selected on DEVICE.
 Lisp_Object select_device(Lisp_Object device)
 {
     const ::device* d = live_device_argument(device);
@@ -386,7 +386,7 @@ static Lisp_Object find_device_of_type(const console_type_ops* type, Lisp_Object
 
 // (find-device CONNECTION &optional TYPE)
 // Return the device that is open on CONNECTION, or nil.
-// With TYPE, only one of that kind counts.
+// With TYPE, ignore devices of other kinds.
 static Lisp_Object find_device(Lisp_Object connection, Lisp_Object type)
 {
     if (type != nil)
@@ -478,7 +478,7 @@ static Lisp_Object remove_console_without_devices(Lisp_Object console)
 }
 
 // (make-device TYPE CONNECTION &optional PROPS)
-// Return the device of kind TYPE that is connected to CONNECTION; open it first when it is not.
+// Return the device of kind TYPE for CONNECTION, opening it if necessary.
 // TYPE is `tty', `x' or `stream'. CONNECTION is the file name of a terminal
 // (nil for the one that the editor was started on) or the name of a display.
 // The property list PROPS may give a `name', and for a terminal its

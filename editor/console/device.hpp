@@ -22,7 +22,7 @@ struct device : lcrecord_head {
     Lisp_Object console;
     Lisp_Object selected_frame;
     Lisp_Object focus_frame;          // has the focus, as the window system reported last
-    Lisp_Object focus_selected_frame; // the same after the last report that was handled as an event
+    Lisp_Object focus_selected_frame; // had the focus in the last focus event that was handled
     Lisp_Object focus_given_frame;    // the editor has requested the focus for it
     Lisp_Object device_class;         // `color', `grayscale', `mono' or nil
     Lisp_Object tag_matches;          // ((TAG . t-or-nil) ...)
@@ -42,7 +42,6 @@ struct device : lcrecord_head {
 
 extern volatile int async_device_change_count; // window-size changes that are not applied yet
 
-// resolve_device_arg is in core/services.hpp.
 Lisp_Object make_device(Lisp_Object type, Lisp_Object connection, Lisp_Object props);
 // FROM_CONSOLE: the console itself is being deleted.
 void remove_device(device* d, bool force, bool from_console, bool from_io_error);
@@ -51,7 +50,7 @@ Lisp_Object dfw_device(Lisp_Object object); // of a device, frame or window; els
 Lisp_Object select_device(Lisp_Object device);
 void set_selected_device_raw(Lisp_Object device);
 void set_device_selected_frame_raw(device* d, Lisp_Object frame); // only records FRAME
-// Another device with a selected frame, or nil. Streams come last.
+// Another device with a selected frame, preferably not a stream; nil if there is none.
 Lisp_Object find_other_device(device* d, bool on_same_console);
 void delete_frames_without_minibuffer(device* d, bool from_io_error);
 void apply_async_device_changes(); // call if async_device_change_count is not 0

@@ -64,7 +64,7 @@ static void read_process_output(process* p)
     } else if (count < 0 && (errno == EAGAIN || errno == EWOULDBLOCK)) {
         // Everything was read.
     } else if (count == 0 && (!is_cons(p->pid) || p->from_descriptors)) {
-        // Its status comes with SIGCHLD. Until then, the descriptor would stay readable.
+        // The process's status comes with SIGCHLD. Until then, the descriptor would stay readable.
         unwatch_process_output(p);
         note_process_change();
     } else if (p->status == symbols.run) {
@@ -114,7 +114,7 @@ void read_late_quit_as_key()
     if (quit_flag != t)
         return;
     quit_flag = nil;
-    bool is_key = fake_quit_char_pending; // the event source will return it
+    bool is_key = fake_quit_char_pending; // the event source will return C-g
     for (Lisp_Object e = deferred_event_queue.head; e != nil; e = as_event(e)->next)
         is_key |= is_quit_character(as_event(e));
     if (is_key)
@@ -266,7 +266,7 @@ static bool drop_press_of_bound_release(command_builder* builder)
 static void reject_key_sequence(command_builder* builder)
 {
     console* c = as<console>(builder->console);
-    if (builder->last_event == nil) { // translated to nothing
+    if (builder->last_event == nil) { // the keys were translated to nothing
         reset_command_builder(c, true);
         return;
     }
@@ -330,8 +330,7 @@ static void dispatch_choice(command_builder* builder, Lisp_Object event)
 
 // (dispatch-event EVENT)
 // Act on EVENT as the command loop does.
-// A key that completes a sequence runs its command, other events are carried
-// out.
+// A key that completes a sequence runs the command of that sequence.
 Lisp_Object dispatch_event(Lisp_Object event)
 {
     ensure_live_event(event);
@@ -370,7 +369,7 @@ constinit forwarded_variable dispatch_variables[] = {
     // Functions to call after every command.
     {"post-command-hook", post_command_hook},
     // The last event that called a command.
-    // Its record is used again for the next one.
+    // The next one overwrites its record.
     {"last-command-event", last_command_event},
     // The character of `last-command-event', or nil.
     {"last-command-char", last_command_char},

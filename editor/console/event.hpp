@@ -36,7 +36,7 @@ struct event {
     record_head head;
     Lisp_Object next; // in its chain, or in the list of deallocated events
     event_type_code type_code;
-    Lisp_Object channel; // a console, frame or device, by the type; or nil
+    Lisp_Object channel; // a console, frame or device, depending on the type; or nil
     uint32_t timestamp;  // milliseconds; 0 for terminals
     union {
         struct {

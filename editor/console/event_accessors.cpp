@@ -90,7 +90,7 @@ static Lisp_Object event_type(Lisp_Object object)
 
 // (event-timestamp EVENT)
 // Return the window system's time of EVENT in milliseconds, 0 for input of terminals.
-// It is cut to what an integer holds.
+// Only the bits that fit into an integer are kept.
 static Lisp_Object event_timestamp(Lisp_Object object)
 {
     return box_int(as_event(ensure_live_event(object))->timestamp & 0x7ffffff);
@@ -207,7 +207,7 @@ bool event_pixel_position(const event* e, int* x, int* y, bool relative_to_windo
 static pixel_location event_locate_in_frame(Lisp_Object object)
 {
     const event* e = mouse_argument(object);
-    // The frame may have been deleted since.
+    // The frame may have been deleted after the event.
     if (!is<frame>(e->channel) || !as<frame>(e->channel)->live())
         return {location_code::outside, 0, 0, 0, 0, nullptr, 0, 0, -1, nil, nil};
     bool is_motion = e->type_code == pointer_motion;
@@ -243,14 +243,14 @@ static Lisp_Object event_window_y_pixel(Lisp_Object event)
 }
 
 // (event-x-pixel EVENT)
-// Return the column of pixels of the mouse event EVENT within its frame, toolbars left out.
+// Return the column of pixels of the mouse event EVENT within its frame, not counting toolbars.
 static Lisp_Object event_x_pixel(Lisp_Object event)
 {
     return pixel_position(event, false, false);
 }
 
 // (event-y-pixel EVENT)
-// Return the row of pixels of the mouse event EVENT within its frame, toolbars left out.
+// Return the row of pixels of the mouse event EVENT within its frame, not counting toolbars.
 static Lisp_Object event_y_pixel(Lisp_Object event)
 {
     return pixel_position(event, false, true);

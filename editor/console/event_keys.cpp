@@ -118,8 +118,8 @@ int key_event_char_code(const event* e, bool allow_extra_modifiers, bool allow_m
 // Return the character that the key-press event EVENT stands for, or nil.
 // With ALLOW-EXTRA-MODIFIERS, modifiers that no character has are ignored.
 // With ALLOW-META, a meta key is its character with the eighth bit set. With
-// ALLOW-NON-ASCII, the key's character in the set that
-// `character-set-property' names counts too.
+// ALLOW-NON-ASCII, a function key may have a character outside ASCII; see
+// `character-set-property'.
 Lisp_Object event_to_character(Lisp_Object event, Lisp_Object allow_extra_modifiers,
                                Lisp_Object allow_meta, Lisp_Object allow_non_ascii)
 {
@@ -132,9 +132,9 @@ Lisp_Object event_to_character(Lisp_Object event, Lisp_Object allow_extra_modifi
 // (character-to-event CHARACTER &optional EVENT CONSOLE USE-CONSOLE-META-FLAG)
 // Return the event of the key that types CHARACTER.
 // It may also be a key's description as `define-key' takes it, such as `f1'
-// or (control meta ?x). With EVENT, change that and return it. The event is
-// one of CONSOLE, by default the selected one; with USE-CONSOLE-META-FLAG its
-// terminal decides what the eighth bit means, which is otherwise meta.
+// or (control meta ?x). With EVENT, change that and return it. The event
+// belongs to CONSOLE, by default the selected one. The eighth bit of CHARACTER
+// means meta, or with USE-CONSOLE-META-FLAG what `set-input-mode' has set.
 static Lisp_Object character_to_event(Lisp_Object character, Lisp_Object event, Lisp_Object console,
                                       Lisp_Object use_console_meta)
 {
@@ -278,9 +278,8 @@ constinit primitive event_key_primitives[] = {
 };
 
 constinit forwarded_variable event_key_variables[] = {
-    // The property of a function key's symbol that holds its character, or nil.
-    // The character is that of the character set in use. It lets keys such as
-    // `eacute' insert text.
+    // The symbol property that holds the character of a function key, or nil.
+    // With it, keys such as `eacute' insert text.
     {"character-set-property", character_set_property},
 };
 

@@ -26,8 +26,7 @@ struct event_source_ops {
 extern event_source_ops* current_event_source;
 event_source_ops& event_source_or_error(const char* batch_text);
 
-// event_source_reading, fake_quit_char_pending, backend_poll_quit, watch_process_output,
-// unwatch_process_output, poke_signal_event_pipe and run_async_timeout are in core/services.hpp.
+// core/services.hpp declares the functions that lower layers call, too.
 bool backend_input_pending(bool user_only);
 void backend_next_event(event* e);
 void backend_magic_event(event* e);

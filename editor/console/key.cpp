@@ -22,7 +22,7 @@ struct modifier_name {
 static constinit modifier_name modifier_names[] = {
     {modifier_meta, "meta"},   {modifier_control, "control"}, {modifier_super, "super"},
     {modifier_hyper, "hyper"}, {modifier_alt, "alt"},         {modifier_shift, "shift"},
-    {modifier_alt, "symbol"}, // accepted, but not written
+    {modifier_alt, "symbol"}, // accepted, but never returned
 };
 
 // The keysyms for pressing and releasing each mouse button. The buttons 1 to 3 have older names, too.

@@ -44,7 +44,7 @@ static constexpr modifier_prefix modifier_prefixes[] = {
     {modifier_hyper, "hyper", "H-", "H-"},
     {modifier_alt, "alt", "A-", "Alt-"},
     {modifier_shift, "shift", "Sh-", "Sh-"},
-    {0, "ctrl", "C-", ""}, // a second name in lists
+    {0, "ctrl", "C-", ""}, // another name of control
 };
 
 static std::string symbol_text(Lisp_Object symbol)
@@ -203,7 +203,8 @@ static void for_each_key(Lisp_Object map, int modifiers, bool sorted, const Func
 }
 
 // (map-keymap FUNCTION KEYMAP &optional SORT-FIRST)
-// Call FUNCTION with each key that is bound in KEYMAP and its binding, with SORT-FIRST in order.
+// Call FUNCTION with each key that is bound in KEYMAP and its binding.
+// With SORT-FIRST, sort the keys first.
 static Lisp_Object map_keymap(Lisp_Object function, Lisp_Object map, Lisp_Object sort_first)
 {
     if (is<keymap>(function) && !is<keymap>(map))
@@ -275,7 +276,7 @@ static Lisp_Object keys_in_lisp_form(Lisp_Object keys)
 
 // (accessible-keymaps KEYMAP &optional PREFIX)
 // Return KEYMAP and the keymaps of its prefix keys as a list ((KEYS . MAP) ...).
-// With PREFIX, a vector, only return those after these keys.
+// With PREFIX, a vector of keys, only return keymaps that these keys lead to.
 static Lisp_Object accessible_keymaps(Lisp_Object map, Lisp_Object prefix)
 {
     map = coerce_to_keymap(map, true, true);
@@ -413,9 +414,9 @@ static Lisp_Object where_is(Lisp_Object definition, std::vector<Lisp_Object> map
 
 // (where-is-internal DEFINITION &optional KEYMAPS FIRST-ONLY NOINDIRECT EVENT-OR-KEYS)
 // Return a list of the key sequences, vectors, that run DEFINITION.
-// KEYMAPS is a list of keymaps to search, or one to search before the global
-// keymap; without it, those that are active, for EVENT-OR-KEYS if given, are
-// searched. With FIRST-ONLY, return only the first sequence.
+// KEYMAPS is a list of keymaps to search, or one keymap to search before the
+// global one. By default, search the active keymaps, or those for EVENT-OR-KEYS.
+// With FIRST-ONLY, return only the first sequence.
 Lisp_Object where_is_internal(Lisp_Object definition, Lisp_Object keymaps, Lisp_Object first_only,
                               Lisp_Object, Lisp_Object event_or_keys)
 {

@@ -100,7 +100,7 @@ static void add_buffer_keymaps(Lisp_Object object, map_collector& maps)
 static void add_modeline_keymaps(buffer* b, Lisp_Object event, map_collector& maps)
 {
     Lisp_Object position = event_modeline_position(event);
-    int index = position == nil ? -1 : unbox_int(position) - 1; // 0 means beside the text
+    int index = position == nil ? -1 : unbox_int(position) - 1; // position 0 is beside the text
     if (index >= 0 && is_string(b->generated_modeline_string) &&
         index < as_string(b->generated_modeline_string).size)
         add_extent_keymaps_at(b->generated_modeline_string, index, maps);
@@ -311,9 +311,9 @@ static std::vector<key_data> keys_from_arg(Lisp_Object sequence)
 
 // (lookup-key KEYMAP KEYS &optional ACCEPT-DEFAULT)
 // Return the binding of KEYS in KEYMAP and its parents, or nil.
-// KEYS is a string, a vector or one key. The value is a number if that many
-// keys at the beginning are already a complete sequence. With ACCEPT-DEFAULT,
-// the default binding of a keymap is used for keys that it does not bind.
+// KEYS is a string, a vector or one key. If the first N keys
+// are already a complete sequence, return N. With ACCEPT-DEFAULT, the default
+// binding of a keymap is used for keys that it does not bind.
 static Lisp_Object lookup_key(Lisp_Object map, Lisp_Object keys, Lisp_Object accept_default)
 {
     std::vector<key_data> parsed = keys_from_arg(keys);
@@ -327,7 +327,8 @@ static Lisp_Object lookup_key(Lisp_Object map, Lisp_Object keys, Lisp_Object acc
 // Return what KEYS run in the keymaps that are active now, or nil.
 Lisp_Object key_binding(Lisp_Object keys, Lisp_Object accept_default)
 {
-    std::vector<Lisp_Object> maps = all_relevant_keymaps(keys); // refuses dead events
+    // This signals an error for deallocated events.
+    std::vector<Lisp_Object> maps = all_relevant_keymaps(keys);
     std::vector<key_data> parsed = is<event>(keys) ? keys_of_events(keys) : keys_from_arg(keys);
     if (parsed.empty())
         return nil;
@@ -336,7 +337,8 @@ Lisp_Object key_binding(Lisp_Object keys, Lisp_Object accept_default)
 }
 
 // (current-keymaps &optional EVENT-OR-KEYS)
-// Return the active keymaps, those for EVENT-OR-KEYS if given, in the order of their precedence.
+// Return the active keymaps, in the order in which they are searched.
+// With EVENT-OR-KEYS, return those that apply to this event or key sequence.
 static Lisp_Object current_keymaps(Lisp_Object event_or_keys)
 {
     std::vector<Lisp_Object> maps = all_relevant_keymaps(event_or_keys);

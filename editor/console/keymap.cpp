@@ -221,7 +221,7 @@ static Lisp_Object set_keymap_name(Lisp_Object map, Lisp_Object name)
 
 // (keymap-prompt KEYMAP &optional USE-INHERITED)
 // Return the text that is shown while a key of KEYMAP is awaited, or nil.
-// With USE-INHERITED, a KEYMAP without a text has that of a parent.
+// With USE-INHERITED, look for a text in the parents of KEYMAP, too.
 Lisp_Object keymap_prompt(Lisp_Object map, Lisp_Object use_inherited)
 {
     Lisp_Object prompt = keymap_from_arg(map)->prompt;
@@ -335,7 +335,7 @@ static Lisp_Object make_modifier_keymap(Lisp_Object map, int modifiers)
     Lisp_Object found = modifier_keymap(as_keymap(map), modifiers);
     if (found != nil)
         return found;
-    // Its name is a list of the modifiers and MAP, such as (control MAP).
+    // The new keymap's name is a list of the modifiers and MAP, such as (control MAP).
     found = make_sparse_keymap(key_to_lisp({map, modifiers}, false));
     store_keymap_binding(box_int(modifiers * modifier_keymap_unit), as_keymap(map), found);
     return found;
@@ -454,7 +454,8 @@ Lisp_Object sub_keymaps(keymap* map)
 }
 
 // (keymap-fullness KEYMAP)
-// Return how many keys are bound in KEYMAP, parents and the keymaps of prefix keys not counted.
+// Return how many keys are bound in KEYMAP.
+// This does not count keys of its parents and of the keymaps of prefix keys.
 static Lisp_Object keymap_fullness(Lisp_Object object)
 {
     keymap* map = keymap_from_arg(object);
@@ -518,8 +519,8 @@ static Lisp_Object copy_keymap(Lisp_Object map)
 
 // ---- define-key
 
-// Terminals send the same character for C-i and TAB, for example, so a binding in a string is for both. Returns the
-// other form of a key; its keysym is nil if there is none.
+// Terminals send the same character for C-i and TAB, for example, so `define-key' with this character binds both.
+// Returns the other key for the character of KEY. Its keysym is nil if there is none.
 static key_data alternate_of(const key_data& key)
 {
     int meta = key.modifiers & modifier_meta, others = key.modifiers & ~modifier_meta;
@@ -661,13 +662,14 @@ constinit primitive keymap_primitives[] = {
 };
 
 constinit forwarded_variable keymap_variables[] = {
-    // The key that replaces a meta key: the key after it counts as typed with meta.
+    // The key that makes the key after it count as typed with meta.
     {"meta-prefix-char", meta_prefix_char},
     // The buffer whose keymaps are searched first for mouse events, or nil.
     {"mouse-grabbed-buffer", mouse_grabbed_buffer},
     // A keymap that replaces all others but the global one, or nil.
     {"overriding-local-map", overriding_local_map},
-    // A keymap that rewrites typed keys; a binding that is a string or vector is what a key becomes.
+    // A keymap that replaces typed keys by others.
+    // The binding of a key is a string or vector of the keys that replace it.
     {"key-translation-map", key_translation_map},
     // A counter that grows whenever a keymap changes.
     {"keymap-tick", keymap_tick},

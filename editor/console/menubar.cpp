@@ -50,7 +50,7 @@ constinit forwarded_variable menubar_variables[] = {
     // What the menubar holds: a list of menus, each a list of its name and its items; nil for none.
     // An item is a vector [NAME COMMAND ENABLED-P], a string, or another menu.
     {"current-menubar", current_menubar, menus_change},
-    // A list of symbols: a menu item with the keyword `:config' is shown only if its value is in the list.
+    // A list of symbols: a menu item with the keyword `:config' is shown only if the keyword's value is in it.
     {"menubar-configuration", menubar_configuration, menus_change},
     // Functions to call before a menu of the menubar is shown.
     // They may change `current-menubar'.

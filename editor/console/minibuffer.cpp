@@ -246,8 +246,7 @@ struct common_start {
         size = same;
     }
 
-    // Among names that differ only in case: the one that is all of the common part, else the one
-    // that has the letters as they were typed.
+    // If case is ignored, the best name is the common part itself, or else one in the typed case.
     bool is_better(Lisp_Object name, int same) const
     {
         bool whole = as_string(name).size == same, best_whole = as_string(best).size == same;

@@ -77,7 +77,7 @@ static void close_console(console* c)
     c->data = nullptr;
 }
 
-// Lisp code reads standard input itself, in batch mode. Otherwise nothing is typed there.
+// In batch mode, Lisp code reads standard input itself. Otherwise, nobody types there.
 static bool wants_input(console*)
 {
     return false;

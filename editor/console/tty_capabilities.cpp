@@ -45,7 +45,7 @@ constexpr capability_string capability_strings[] = {
 
 static char* capability_text(const char* name)
 {
-    return tgetstr(name, nullptr); // in memory of the library
+    return tgetstr(name, nullptr); // the library owns this text
 }
 
 // ---- Function keys
@@ -68,7 +68,7 @@ constexpr function_key function_keys[] = {
     {"k;", "f10"},
 };
 
-// Keys to bind if the database lacks the usual capability.
+// OTHER is bound if the database lacks the capability USUAL.
 constexpr struct {
     const char* usual;
     function_key other;
@@ -129,7 +129,7 @@ static void read_strings(tty_capabilities& can)
             can.*row.place = checked_strdup(text);
     if (!can.audible_bell)
         can.audible_bell = checked_strdup("\a");
-    // Some terminals with reverse video show standout text slanted.
+    // Use reverse video for standout text, which some terminals would show in italics.
     const char* reverse = capability_text("mr");
     if (reverse && can.standout_on && can.all_attributes_off &&
         strcmp(reverse, can.standout_on) != 0) {

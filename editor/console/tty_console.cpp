@@ -140,8 +140,8 @@ static void join_starter()
     group_of_starter = 0;
 }
 
-// The starter was stopped, and its shell has taken the terminal. The shell will continue only the starter's group, so
-// the editor joins that. It is stopped when it tries to use the terminal again.
+// The program that started the editor was stopped. The shell will continue only that program's group, so the editor
+// joins it. The editor is then stopped when it tries to use the terminal again.
 static void stop_with_starter(int)
 {
     int saved_errno = errno;
@@ -377,7 +377,7 @@ static tty_console_data* tty_argument(Lisp_Object console)
 }
 
 // (console-tty-terminal-type &optional CONSOLE)
-// Return the name by which the terminal database knows the terminal CONSOLE.
+// Return the name of the type of the terminal CONSOLE in the terminal database.
 static Lisp_Object console_tty_terminal_type(Lisp_Object console)
 {
     return tty_argument(console)->terminal_type;

@@ -12,8 +12,8 @@ struct face_cache_element;
 
 enum class tty_meta_mode : uint8_t {
     none,       // the terminal has no meta key
-    eighth_bit, // it sets the eighth bit
-    characters, // input has characters of eight bits
+    eighth_bit, // the meta key sets the eighth bit
+    characters, // the eighth bit is part of the character
 };
 
 // What the terminal database says about the terminal; a string that it does not have is null.
@@ -61,7 +61,7 @@ inline tty_console_data* tty_data(const console* c)
 }
 
 void tty_enter_editor_modes(const console* c);
-void tty_update_editor_modes(const console* c); // after the wanted or the actual modes have changed
+void tty_update_editor_modes(const console* c); // applies the settings in tty_console_data
 void tty_restore_modes(const console* c);
 
 // ---- The terminal database (tty_capabilities.cpp)
@@ -112,7 +112,7 @@ void tty_frame_hide(frame* f);
 int tty_frame_visible(frame* f);
 
 struct tty_color_strings {
-    Lisp_Object foreground, background; // what selects the colour; nil: it is not registered
+    Lisp_Object foreground, background; // texts that select the colour; nil: it is not registered
 };
 tty_color_strings tty_color_of(Lisp_Object color_instance);
 bool tty_color_init(color_instance* c, Lisp_Object name, Lisp_Object device, errb_mode errb);

@@ -1,5 +1,5 @@
 // Input from terminals: keys, and pasted texts between two escape sequences. Each text becomes one event, so nothing
-// in it runs commands. It may contain the sequences, too: it ends at the last one, and they are left out.
+// in it runs commands. If the text itself contains such sequences, it ends at the last one, and all are removed.
 
 #include "console/command_loop.hpp"
 #include "console/console.hpp"

@@ -348,7 +348,7 @@ void tty_park_cursor_at_bottom(const console* c)
     if (frame == nil)
         return;
     const ::frame* f = as<::frame>(frame);
-    // There is no row f->rows: terminals use their last row instead.
+    // The row f->rows is below the screen: terminals use their last row instead.
     if (f->cols != 0 && f->minibuf_win != nil)
         tty_blank_rectangle(f->minibuf_win, default_face_index, 0, f->rows, f->cols, 1);
     tty_set_logical_cursor(c, f->rows, 0);

@@ -37,7 +37,7 @@ static int auto_save_interval, keys_since_auto_save;
 static bool pause_is_awaited, typed_meanwhile;
 
 constexpr int recent_event_count = 100;
-static Lisp_Object recent_events_ring; // each slot keeps its record
+static Lisp_Object recent_events_ring; // its event records are reused
 static int recent_events_index;        // of the next one
 
 static Lisp_Object dribble_stream;
@@ -282,15 +282,16 @@ constinit primitive typed_event_primitives[] = {
 };
 
 constinit forwarded_variable typed_event_variables[] = {
-    // *The number of keys between two auto-saves, at least 20; with 0 or less, keys cause none.
+    // *The number of keys after which texts are auto-saved, at least 20.
+    // If it is 0 or less, neither typing nor pauses cause auto-saves.
     {"auto-save-interval", auto_save_interval},
     // The last event that the user caused.
-    // Its record is used again for the next one.
+    // The next one overwrites its record.
     {"last-input-event", last_input_event},
     // The character of `last-input-event', or nil.
     {"last-input-char", last_input_char},
     // The time of the last event of the user: a cons of the upper and lower 16 bits of its seconds.
-    // The cons is used again for the next event.
+    // The next event overwrites the cons.
     {"last-input-time", last_input_time},
     // *The key that shows `help-form', and after a prefix runs `prefix-help-command'.
     {"help-char", help_char},
