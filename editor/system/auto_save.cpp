@@ -77,7 +77,7 @@ static void show_failure(Lisp_Object buffer, bool first)
 
 // ---- Which buffers
 
-// The user may have deleted an auto-save file. At the end of the editor, it is written again.
+// When the editor ends, an auto-save file that the user has deleted is written again.
 static bool is_missing_at_the_end(Lisp_Object file)
 {
     return preparing_for_armageddon && access(name_text(file), F_OK) != 0;
@@ -278,7 +278,7 @@ Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
 
     const buffer* original = current_buffer_record;
     bool any = false, all_saved = true;
-    // Handlers may write to slow remote files, so their buffers come last.
+    // Buffers whose files have handlers come last, because these may write to slow remote files.
     for (bool with_handlers : {false, true}) {
         for (buffers = buffer_name_list; is_cons(buffers); buffers = cdr_of(buffers)) {
             buffer* b = as<buffer>(cdr_of(car_of(buffers)));

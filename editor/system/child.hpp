@@ -7,12 +7,12 @@
 #include <sys/types.h>
 #include <vector>
 
-enum class child_group { session, process_group }; // the child leads a new one in either case
+enum class child_group { session, process_group }; // the child leads a new session or group
 
 struct child_program {
     std::vector<std::string> arguments; // the first is the file to run
     std::string directory;
-    int descriptors[3]; // its 0, 1 and 2; it gets no others
+    int descriptors[3]; // the child's descriptors 0, 1 and 2; it gets no others
     child_group group;
 };
 
@@ -36,7 +36,7 @@ struct awaited_child {
     awaited_child(const awaited_child&) = delete;
     awaited_child& operator=(const awaited_child&) = delete;
 };
-void reap_children(); // stores the status of those that have changed
+void reap_children(); // stores the status of every child that has changed
 void note_awaited_child_status(pid_t pid, int status); // PID may be any child
 void wait_for_sync_child(awaited_child& child);        // the user can quit this
 void hang_up_awaited_children();                       // when the editor ends

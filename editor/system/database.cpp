@@ -212,8 +212,8 @@ template <class Operation> static bool succeeds(database* d, int usual_error, Op
 
 // (put-database KEY VALUE DATABASE &optional REPLACE)
 // Store the string VALUE for the string KEY in DATABASE.
-// Return t if it was stored. A value that is there for KEY already stays,
-// unless REPLACE is non-nil.
+// If KEY has a value already, keep that unless REPLACE is non-nil. Return t if
+// VALUE was stored.
 static Lisp_Object put_database(Lisp_Object key, Lisp_Object value, Lisp_Object x,
                                 Lisp_Object replace)
 {

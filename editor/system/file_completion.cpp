@@ -43,10 +43,10 @@ static bool has_ignored_extension(const string& name)
     return false;
 }
 
-// Calls FUNCTION with each name in DIRECTORY that begins with TYPED. Names of directories get a slash. CHOOSY leaves
-// out names with ignored extensions.
+// Calls FUNCTION with each name in DIRECTORY that begins with TYPED. Names of directories get a slash. SKIP_IGNORED
+// leaves out names with ignored extensions.
 template <class Function>
-static void for_each_match(Lisp_Object directory_name, const string& typed, bool choosy,
+static void for_each_match(Lisp_Object directory_name, const string& typed, bool skip_ignored,
                            Function function)
 {
     open_directory directory(name_text(directory_file_name(directory_name)));
@@ -58,10 +58,11 @@ static void for_each_match(Lisp_Object directory_name, const string& typed, bool
         if (name.size() < typed.size() || common_length(typed, name) < int(typed.size()))
             continue;
         bool is_directory = directory.is_directory(entry);
-        if (choosy && (is_directory ? name == "." || name == ".."
-                                    : name.size() > typed.size() && has_ignored_extension(name)))
+        if (skip_ignored &&
+            (is_directory ? name == "." || name == ".."
+                          : name.size() > typed.size() && has_ignored_extension(name)))
             continue;
-        if (choosy && completion_regexp_rejects(name.c_str()))
+        if (skip_ignored && completion_regexp_rejects(name.c_str()))
             continue;
         function(is_directory ? name + '/' : name);
     }
@@ -86,8 +87,8 @@ struct common_completion {
     }
 
 private:
-    // A match with the typed letter case is better, then one that is not longer than the common part. The order of the
-    // directory's entries does not matter.
+    // Prefers a match in the typed letter case, then one that is the common part itself, then the first in order of
+    // bytes, so that the order of the directory's entries does not matter.
     bool is_better(const string& match) const
     {
         bool as_typed = match.starts_with(typed), whole = is_whole(match);
@@ -117,9 +118,9 @@ static Lisp_Object file_name_completion(Lisp_Object file, Lisp_Object directory)
     directory = expand_file_name(directory);
     string typed = name_text(file);
     common_completion completion{typed, {}};
-    for (bool choosy : {true, false})
+    for (bool skip_ignored : {true, false})
         if (completion.matches == 0)
-            for_each_match(directory, typed, choosy,
+            for_each_match(directory, typed, skip_ignored,
                            [&](const string& match) { completion.add(match); });
     if (completion.matches == 0)
         return nil;

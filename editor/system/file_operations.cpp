@@ -256,7 +256,7 @@ template <class Create> static bool create_link(const char* path, Create create)
 }
 
 // (add-name-to-file FILE NEWNAME &optional OK-IF-ALREADY-EXISTS)
-// Give FILE the further name NEWNAME.
+// Give FILE the additional name NEWNAME.
 // It is an error if there is such a file already, unless OK-IF-ALREADY-EXISTS
 // is non-nil; if that is an integer, ask first.
 static Lisp_Object add_name_to_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok)

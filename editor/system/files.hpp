@@ -1,4 +1,4 @@
-// Files, as the modules of this layer share them.
+// Functions for files that the modules of this layer share.
 #pragma once
 
 #include "core/errors.hpp"
@@ -38,7 +38,7 @@ Lisp_Object directory_file_name(Lisp_Object name);
 Lisp_Object unhandled_file_name_directory(Lisp_Object name); // where a subprocess can work
 Lisp_Object expand_and_strip_dir_slash(Lisp_Object name, Lisp_Object directory);
 std::string random_name_end();                           // six characters
-std::string unused_file_name(const std::string& prefix); // with such an end
+std::string unused_file_name(const std::string& prefix); // PREFIX and such an end
 constexpr size_t longest_file_name = 1023;
 
 // ---- What a file is (file_attributes.cpp)
@@ -47,7 +47,7 @@ Lisp_Object file_exists_p(Lisp_Object name);
 Lisp_Object file_readable_p(Lisp_Object name);
 Lisp_Object file_directory_p(Lisp_Object name);
 Lisp_Object file_symlink_p(Lisp_Object name);
-std::string symlink_text(const char* path); // empty: it is no link
+std::string symlink_text(const char* path); // empty: PATH is no link
 void file_mode_string(const struct stat& status, char* ten_characters);
 
 // ---- Buffers and their files
@@ -56,7 +56,7 @@ extern bool auto_saving_in_progress;
 Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Object filename,
                                   Lisp_Object append, Lisp_Object visit, Lisp_Object lock_name);
 Lisp_Object verify_visited_file_modtime(Lisp_Object buffer);
-Lisp_Object file_locked_p(Lisp_Object name); // t: by this program
+Lisp_Object file_locked_p(Lisp_Object name); // t: this program has locked it
 void take_file_lock_to_write(Lisp_Object truename);
 // Until the returned descriptor is closed, no other editor writes a file in the directory of PATH.
 int take_turn(const char* path);

@@ -143,7 +143,7 @@ template <class Open> static int open_or_make(Open open, int flags)
     return file < 0 && errno == ENOENT ? open(flags | O_CREAT) : file;
 }
 
-// Makes a new file beside PATH, readable by its owner only, as the one to write to.
+// Opens a new file beside PATH for writing. Only its owner can read it.
 bool output_file::open_beside(const string& path, bool through_links)
 {
     size_t slash = path.rfind('/') + 1;
@@ -174,7 +174,7 @@ void output_file::give_up_beside()
     beside.clear();
 }
 
-// Network file systems grant and refuse leases for other reasons.
+// On a server, leases do not show whether other programs have the file open.
 static bool is_on_server(int file)
 {
     struct statfs system;
@@ -206,7 +206,7 @@ static bool others_write_to(owned_descriptor& file)
     return file >= 0;
 }
 
-// Writes to a new file that will replace the open one, to which PATH leads. False: that is not possible.
+// Opens a new file to replace the open one, which PATH leads to. Returns false if that is not possible.
 bool output_file::write_beside(const char* path, bool is_true_name)
 {
     if (old.st_size == 0 || old.st_nlink != 1 || old.st_mode & (S_ISUID | S_ISGID) ||
@@ -255,7 +255,7 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
         owned_descriptor(fcntl(own, F_DUPFD_CLOEXEC, STDERR_FILENO + 1)).swap(descriptor);
         return descriptor >= 0;
     }
-    // Others cannot plant links below /proc, and links of processes may be the only way to a file.
+    // Links below /proc are safe, because users cannot create them, and may be the only way to a file.
     bool in_proc = string_view(path).starts_with("/proc/");
     // With O_NONBLOCK, opening a pipe that nobody reads is an error instead of an endless wait.
     auto open = [=](int flags) {
@@ -305,7 +305,7 @@ bool output_file::make_room(int64_t size)
 {
     if (!in_place || size <= old.st_size)
         return true;
-    // If the file system cannot reserve space, posix_fallocate writes NULs after the old text. Files of the kernel
+    // If the file system cannot reserve space, posix_fallocate writes NULs after the old text. Files in /proc
     // seem to be empty, and would take these for their new text.
     if (old.st_size > 0)
         errno = posix_fallocate(descriptor, old.st_size, size - old.st_size);
@@ -319,7 +319,7 @@ bool output_file::make_room(int64_t size)
     return false;
 }
 
-// Files of the kernel take each write for a whole text, so short texts are written at once.
+// Files in /proc take each write for a whole text, so short texts are written at once.
 bool output_file::write(const void* data, size_t size)
 {
     constexpr size_t short_text = 65536;
@@ -404,7 +404,7 @@ bool output_file::finish(bool forced)
     bool replaces = !beside.empty();
     if (!end_text() || fstat(descriptor, &state) != 0)
         return false;
-    // EINVAL: the file is not on a disk, like the files of the kernel.
+    // EINVAL: the file is not on a disk, like those in /proc.
     if (forced && S_ISREG(state.st_mode) && fsync(descriptor) != 0 && errno != EINVAL)
         return false;
     if (!forced && replaces)

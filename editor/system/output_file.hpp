@@ -51,7 +51,7 @@ public:
     int to() const { return descriptor; }
     // Whether the new text is in a file of its own, which has not replaced the old one yet.
     bool old_text_is_intact() const { return !beside.empty(); }
-    const struct stat& written() const { return state; } // as of finish
+    const struct stat& written() const { return state; } // the state of the file after `finish'
 
     friend void give_up_output_files();
 

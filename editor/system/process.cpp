@@ -281,7 +281,7 @@ static Lisp_Object start_process_internal(int count, Lisp_Object* arguments)
 // ---- The fields of processes
 
 // (process-id PROCESS)
-// Return the number by which the system knows PROCESS.
+// Return the system's number of PROCESS.
 // For a network connection, return a pair (SERVICE . HOST).
 static Lisp_Object process_id(Lisp_Object x)
 {
@@ -305,7 +305,7 @@ static Lisp_Object process_command(Lisp_Object x)
 }
 
 // (process-tty-name PROCESS)
-// Return the name of the terminal that PROCESS uses to talk to the editor.
+// Return the name of the terminal that connects PROCESS with the editor.
 // This is always nil: processes are connected by pipes.
 static Lisp_Object process_tty_name(Lisp_Object x)
 {

@@ -13,9 +13,9 @@ struct process : lcrecord_head {
     Lisp_Object filter;   // t: its output is not read
     Lisp_Object sentinel; // called when its status changes
     Lisp_Object buffer, mark;
-    Lisp_Object pid;     // nil until there is a child; of a connection (SERVICE . HOST)
+    Lisp_Object pid;     // nil until there is a child; (SERVICE . HOST) for a connection
     Lisp_Object status;  // `run', `stop', `exit' or `signal'
-    int32_t code;        // of its exit, or the signal that stopped or killed it
+    int32_t code;        // the exit status, or the signal that stopped or killed it
     int32_t infd, outfd; // its output is read from infd, its input written to outfd; -1: closed
     int32_t tick, update_tick; // changes of its status, and how many of them were reported
     uint32_t pieces_read;      // how often output was read

@@ -198,8 +198,8 @@ static Lisp_Object end_writing(Lisp_Object x)
     return nil;
 }
 
-// This calls filters while it waits. What they write to the same process is added after TEXT, so that it is not
-// inserted in the middle, and filters do not wait within each other.
+// Filters run while this waits. If they write to the same process, their text is added after TEXT, and they do not
+// wait themselves.
 static void write_to_process(process* p, std::string text)
 {
     Lisp_Object held = to_lisp(p);

@@ -33,7 +33,7 @@ struct file_read {
     Lisp_Object start, end; // of the part wanted, or nil
     struct stat status = {};
     bool found = true;   // false: it could not be opened
-    int reason = ENOENT; // an errno value that says why; with a file-name handler, always this
+    int reason = ENOENT; // the errno value; with a file-name handler, always ENOENT
     bool regular = true;
     int inserted = 0;
 
@@ -99,7 +99,7 @@ static common_text compare_with_file(const file_read& file, int descriptor, int 
         if (int(equal) < length)
             break;
     }
-    // A byte cannot belong to both parts.
+    // A byte cannot belong to both the head and the tail.
     int rest = shorter - common.head;
     while (common.tail < rest) {
         if (changed())
@@ -205,7 +205,7 @@ static void read_file(file_read& file)
         delete_differing_text(file, descriptor, int(status.st_size), &start, &end);
     if (start != 0 && lseek(descriptor, start, SEEK_SET) < 0)
         signal_file_error_errno("Setting file position", list_of_one(file.filename));
-    // Files of the kernel seem to be empty, but can be read.
+    // Files in /proc seem to be empty, but can be read.
     bool to_end = end < start || (file.end == nil && status.st_size == 0);
     insert_from(file, descriptor, to_end ? -1 : end - start);
 }
@@ -304,11 +304,11 @@ static void decode_text(file_read& file)
 // (insert-file-contents-internal FILENAME &optional VISIT START END REPLACE)
 // Insert the contents of the file FILENAME after point.
 // Return its absolute name and the number of characters inserted. With VISIT,
-// the buffer visits the file from now on and counts as saved. That is so even if
-// there is no such file, which is an error all the same. START and END say which
-// part of the file to insert, in bytes from its beginning. With REPLACE, the
-// contents replace the accessible text, except for what both have in common at
-// the beginning and at the end.
+// the buffer visits the file from now on and counts as saved. If there is no such
+// file, this is done before the error is signalled. START and END say which part
+// of the file to insert, in bytes from its beginning. With REPLACE, the contents
+// replace the accessible text, except for what both have in common at the
+// beginning and at the end.
 static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Object visit,
                                                  Lisp_Object start, Lisp_Object end,
                                                  Lisp_Object replace)

@@ -1,8 +1,8 @@
 // Signals. Handlers only set flags and wake the event loop. The quit check, which every long loop
 // calls, acts on the flags.
 //
-// There is one interval timer. It serves the earliest asynchronous timeout or the guard of a blocking
-// call, and nothing while asynchronous interrupts are blocked.
+// There is one interval timer. It serves the earliest asynchronous timeout, or interrupts a blocking
+// system call after some seconds.
 
 #include "system/signals.hpp"
 

@@ -51,7 +51,7 @@ static void read_properties(Lisp_Object list, sound_description& result)
     }
 }
 
-// (SOUND), (VOLUME . SOUND), (VOLUME SOUND), (SOUND . VOLUME) or a list of properties.
+// X is (SOUND), (VOLUME . SOUND), (VOLUME SOUND), (SOUND . VOLUME) or a list of properties.
 static sound_description read_description(Lisp_Object x)
 {
     sound_description result;

@@ -127,7 +127,7 @@ void make_descriptor_nonblocking(int descriptor)
 void stop_own_process_group()
 {
     kill(0, SIGTSTP);
-    // Not only at the next quit check: in the background, using the terminal would stop the program again.
+    // If a signal has asked the program to end, end here: in the background, using the terminal would stop it again.
     end_if_signalled();
 }
 

@@ -17,7 +17,7 @@ static bool same_modes(const termios& a, const termios& b)
            a.c_lflag == b.c_lflag && std::memcmp(a.c_cc, b.c_cc, sizeof a.c_cc) == 0;
 }
 
-// Anything else of this name must not be opened for writing: it may be a user's file.
+// Returns -1 if NAME is not a terminal: it may be a user's file, which must not be written to.
 int open_terminal(const char* name)
 {
     int descriptor = os_open(name, O_RDWR | O_NOCTTY | O_CLOEXEC);

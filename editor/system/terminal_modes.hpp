@@ -9,8 +9,8 @@ struct editor_terminal_modes {
     bool eight_bits;
 };
 
-int open_terminal(const char* name);                      // -1: NAME is not a terminal
-bool hung_up_terminal_is_closed();                        // the one of the standard streams
+int open_terminal(const char* name);
+bool hung_up_terminal_is_closed();                        // the terminal of the standard streams
 bool read_terminal_modes(int descriptor, termios* modes); // false: it is no longer a terminal
 // FOUND are the modes from before the editor started.
 void set_editor_terminal_modes(int descriptor, const termios& found,
