@@ -19,7 +19,7 @@ struct buffer_text_store {
     buffer_text_changes* changes;
 };
 
-// buffer-local-variables and the table of slot modes (buffer_slots.cpp) use the same order.
+// `buffer-local-variables' returns the variables in this order. A table in buffer_slots.cpp must have it, too.
 struct buffer_slots {
     Lisp_Object name; // nil after the buffer was killed
     Lisp_Object file_name, directory, backed_up, saved_size, auto_save_file_name, read_only, mark,
@@ -42,9 +42,9 @@ struct buffer : lcrecord_head, buffer_slots {
     int32_t extent_change_count;
     int32_t local_flags;        // the bits of the slots that have a local value
     int32_t unchanged_at_start; // characters unchanged since the last redisplay; -1: all
-    int32_t unchanged_at_end;   // characters unchanged at the end; undefined if all are
+    int32_t unchanged_at_end;   // the same at the end; undefined if all are unchanged
     low_ptr<marker> marker_chain;
-    int32_t advancing_markers; // the number of markers with the insertion type t
+    int32_t advancing_markers; // the number of markers that move after text inserted at them
     Lisp_Object extent_info;
     low_ptr<buffer> base_buffer;
     Lisp_Object indirect_children;
@@ -82,7 +82,7 @@ inline bool is_modified(const buffer* b)
 }
 
 void make_buffer_current(buffer* b);
-// The live buffer that OBJECT is or names. If there is none, signals or returns nil.
+// The live buffer that OBJECT is or names. If there is none, signals an error or returns nil.
 Lisp_Object lookup_buffer(Lisp_Object object, bool error);
 buffer* buffer_from_arg(Lisp_Object object, bool accept_name); // nil: the current one
 void reset_buffer_local_slots(buffer* b, bool all);   // ALL false: keep `permanent-local' ones

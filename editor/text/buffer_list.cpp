@@ -420,7 +420,7 @@ static Lisp_Object rename_buffer(Lisp_Object name, Lisp_Object unique)
         name = generate_new_buffer_name(name, b->name);
     b->name = name;
     mark_changed_everywhere(change_kind::modeline);
-    // The frames' lists contain the same cons.
+    // The buffer lists of frames share this cons.
     car_of(rassq_unchecked(to_lisp(b), buffer_name_list)) = name;
     if (b->file_name == nil && b->auto_save_file_name != nil)
         call_lisp_0(symbols.rename_auto_save_file);

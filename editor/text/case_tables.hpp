@@ -12,7 +12,7 @@
 extern Lisp_Object standard_down_table, standard_up_table, standard_canonical_table,
     standard_equivalence_table;
 
-// The address is valid until the next collection.
+// The address is valid until the next garbage collection.
 inline const unsigned char* case_bytes(Lisp_Object table)
 {
     return reinterpret_cast<const unsigned char*>(as_string(table).data);

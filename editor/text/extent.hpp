@@ -45,7 +45,7 @@ Lisp_Object buffer_or_string_from_arg(Lisp_Object x); // nil: the current buffer
 
 // ---- Placing extents
 
-// The caller must check the positions. Only place_extent records an attachment for undo.
+// Makes E cover this range, and records that for undo if E was detached. The caller must check the positions.
 void place_extent(extent* e, int start, int end, Lisp_Object object);
 void attach_extent(extent* e, int start, int end); // E must be detached; attaches it to its object
 void detach_extent(extent* e);

@@ -136,7 +136,7 @@ static Lisp_Object kill_buffer(Lisp_Object object)
     replace_buffer_in_windows(buffer);
     remove_from_lists(b);
     reset_syntax_cache_for_buffer(b);
-    // The user has discarded the text. The Lisp library has the list of its auto-save files.
+    // The user has discarded the text, so the Lisp library deletes its auto-save files.
     if (delete_auto_save_files != nil)
         call_in_buffer_if_defined(b, symbols.delete_auto_save_file);
     if (!leave_buffer(b))

@@ -10,7 +10,7 @@ inline bool is_marker(Lisp_Object x)
 // POSITION is an integer, a marker or nil. CLAMP moves it into the accessible region.
 Lisp_Object place_marker(Lisp_Object m, Lisp_Object position, Lisp_Object buffer, bool clamp);
 void unlink_marker(marker* m);
-int marker_char_pos(const marker* m); // signals if it points nowhere
+int marker_char_pos(const marker* m); // signals an error if M points nowhere
 // The value of an integer or the position of a marker; signals a continuable error for anything else.
 int integer_or_position(Lisp_Object x);
 void marker_set_char_pos(marker* m, int position);

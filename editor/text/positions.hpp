@@ -11,7 +11,7 @@ enum position_flag {
     position_no_swap = 0x4,      // signal an error if start > end
     position_clamp = 0x8,        // move positions outside to the nearest limit
     position_outside_is_minus_1 = 0x10,
-    position_negative_from_end = 0x20 // strings only
+    position_negative_from_end = 0x20 // negative indices of a string count from its end
 };
 
 int buffer_pos_from_arg(buffer* b, Lisp_Object position, int flags);

@@ -208,8 +208,8 @@ int regexp_match_lisp_string(Lisp_Object regexp, Lisp_Object string)
 
 // ---- Searching buffers
 
-// The common arguments of all searches. They return the end of the COUNT-th match from POSITION to BOUND, or
-// its start if the search is backward; 0 if there are fewer matches.
+// The arguments of the functions that search a buffer. These return the end of the COUNT-th match from POSITION
+// to BOUND, or its start if the search is backward; 0 if there are fewer matches.
 struct buffer_search {
     buffer* b;
     int position, bound;

@@ -101,7 +101,7 @@ namespace {
 // Undoing leaves a program's change alone. Instead of recording it, the editor adjusts the positions in
 // all records, as if the program had made its change before them.
 struct change_by_program {
-    int start, end;   // the removed text, in positions for the record that is adjusted next
+    int start, end;   // the removed text, as positions at the time of each record
     int inserted = 0; // the length of the text inserted at START
 
     // The position of PLACE after the change. INSERTED_BEFORE: text inserted at PLACE moves it.
@@ -267,7 +267,7 @@ void undo_record_extent(const extent* e, bool attached)
 
 // ---- Trimming
 
-// The collector trims lists while it marks, so elements may have their mark.
+// The collector trims lists while it marks, so the mark bit of elements may be set.
 static Lisp_Object element_of(Lisp_Object cell)
 {
     return {car_of(cell).word & ~mark_bit};
