@@ -20,7 +20,7 @@ HOOK is a function that is called after each expansion."
   (let ((symbol (intern (let ((whole-letters t)) (downcase name)) table)))
     (set symbol expansion)
     (fset symbol hook)
-    (setplist symbol 0)))                 ; how often it was used
+    (setplist symbol 0)))                 ; the number of expansions
 
 (defun define-global-abbrev (name expansion)
   "Make NAME an abbreviation for EXPANSION in all buffers. An empty EXPANSION removes it."

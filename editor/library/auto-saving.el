@@ -3,8 +3,8 @@
 ;; The auto-save file of x is #x#, beside x. If that name is taken, it is #x<2># and so on; if nothing can be written
 ;; beside x, it is in `auto-save-directory'. Buffers without a file have their auto-save files there, too.
 ;;
-;; Saving x deletes its auto-save file. One that exists holds a text that was neither saved nor given up, and visiting
-;; x reports it. Each run of the editor also keeps a list of its auto-save files, for `recover-session'.
+;; The auto-save file is deleted when its text is saved or given up. If it still exists when x is visited, a message
+;; says so. Each run of the editor also keeps a list of its auto-save files, for `recover-session'.
 
 (defvar auto-save-default t
   "*Non-nil means that changed texts are auto-saved.")
@@ -217,7 +217,7 @@ If another editor is changing the same file, SAVED stays that editor's."
     (dolist (text texts)
       (let* ((file (car text)) (saved (cdr text)) (buffer (if file (buffer-visiting file))))
         (when (agreed-to-recover-p file saved)
-          ;; Of several texts of a file, only the newest, which comes first, gets the buffer that visits the file.
+          ;; If the file's buffer has changes, perhaps from a newer auto-save file, put this text into another buffer.
           (if (and file (not (and buffer (buffer-modified-p buffer))))
               (find-file file)
             (switch-to-buffer (generate-new-buffer (file-name-nondirectory saved))))
@@ -263,7 +263,7 @@ With RUNNING t, return those of the editors that are running, including this one
 
 (defun editor-runs-p (process)
   "Return t if the process with the number PROCESS is an editor, else nil."
-  (let ((program (file-symlink-p (format "/proc/%d/exe" process)))) ; not the name by which it was started
+  (let ((program (file-symlink-p (format "/proc/%d/exe" process))))
     (and program (string-match "/tessel[^/]*\\'" program) t)))
 
 (defun read-auto-save-list (list)

@@ -109,7 +109,7 @@ Its name contains the file's name and size, as other files may have symbols of t
 
 (defun byte-compile-function-text (function code documentation)
   "Return text that reads back as the compiled FUNCTION.
-DOCUMENTATION is the text for its documentation, and CODE the text for its code. Nil for CODE means the code itself."
+DOCUMENTATION is the text for its documentation, and CODE the text for its code. If CODE is nil, write out the code."
   (let ((interactive (compiled-function-interactive function)))
     (concat "#[" (byte-compile-text (compiled-function-arglist function)) " "
             (or code

@@ -20,7 +20,7 @@
            (answer (catch 'debugger (debugger-edit reason))))
       (cond (answer (car answer))
             ((eq (car reason) 'error) (throw 'debugger nil))
-            (t (setq debug-on-next-call debugger-stepping) ; the next call is debugged, so make none here
+            (t (setq debug-on-next-call debugger-stepping) ; make no calls after this: they would be debugged
                (if (eq (car reason) 'exit) (car (cdr reason))))))))
 
 (defun debugger-edit (reason)
@@ -100,7 +100,7 @@ Return (VALUE) if the program shall continue with VALUE, else nil."
   "Enter the debugger again when the NUMBERth call of the backtrace returns; 1 is the innermost.
 With CLEAR, cancel this."
   (interactive "p")
-  ;; Both operations count levels from their caller, so the same `apply' must call them.
+  ;; `backtrace-frame' and `backtrace-debug' count levels from their caller, so the same `apply' calls both.
   (let ((operation 'backtrace-frame) (level 0) arguments frame)
     (while operation
       (setq frame (apply operation level arguments))

@@ -201,13 +201,13 @@ Without this, faces and glyphs would ignore VALUE silently. The function MAKE ma
   (let ((device (if (fboundp 'default-x-device) (default-x-device))))
     (when device
       (let* ((rgb (color-instance-rgb-components (face-background-instance 'default device)))
-             (brightness (+ (* 3 (nth 0 rgb)) (* 6 (nth 1 rgb)) (nth 2 rgb))) ; weighted as the eye does; 655350 is white
+             (brightness (+ (* 3 (nth 0 rgb)) (* 6 (nth 1 rgb)) (nth 2 rgb))) ; as the eye sees it; 655350 is white
              (column (if (< brightness 300000) 3 2)))
         (dolist (entry colors-by-background)
           (if (member (cdr (face-property (car entry) (nth 1 entry) 'global '(x color) t)) (nthcdr 2 entry))
               (set-face-property (car entry) (nth 1 entry) (nth column entry) nil '(x color))))))))
 
-;; The faces for parts of modelines inherit all other properties from `modeline'.
+;; If a face for a part of modelines lacks a property, it uses that of `modeline'.
 (dolist (face '(modeline-buffer-id modeline-mousable modeline-mousable-minor-mode))
   (dolist (property '(foreground background font underline strikethru highlight dim blinking reverse))
     (set-face-property face property [modeline] nil nil 'append))

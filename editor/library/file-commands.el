@@ -78,7 +78,7 @@ Only modes of `auto-mode-alist' count: others are for the user to choose, and co
   "Edit the file NAME in place of the current buffer, which is killed."
   (interactive (list (read-file-name "Find alternate file: " nil buffer-file-name)))
   (let ((old (current-buffer)))
-    (auto-save-notes)                   ; the question below is only for auto-saved texts
+    (auto-save-notes)                   ; texts without a file are asked about only if they are auto-saved
     (if (and (buffer-modified-p)
              (or buffer-file-name buffer-auto-save-file-name)
              (not (yes-or-no-p (format "Buffer %s is modified; kill anyway? " (buffer-name)))))
@@ -169,7 +169,7 @@ With READ, read the file. Otherwise the buffer keeps its text, and counts as mod
   (if read
       (progn
         (read-visited-file)
-        (setq buffer-backed-up (in-temporary-directory-p buffer-file-truename))) ; then no backup is made
+        (setq buffer-backed-up (in-temporary-directory-p buffer-file-truename))) ; no backup of temporary files
     (set-visited-file-modtime '(65535 . 65535)) ; there is no file
     (if (file-exists-p file) (set-visited-file-modtime))
     (unless (string= (buffer-name) (buffer-name-of-file file))
@@ -281,7 +281,7 @@ Files in directories for temporary ones, such as /tmp, get no backup.")
              (setq buffer-file-truename truename
                    buffer-backed-up nil)
              (if buffer-auto-save-file-name (rename-auto-save-file)))
-           (set-buffer-modified-p t)    ; if the file is gone and saving fails, the text is not saved
+           (set-buffer-modified-p t)    ; if the file is gone, the text is unsaved until saving succeeds
            (save-visited-file)))))
 
 (defun save-visited-file ()
@@ -317,7 +317,7 @@ Files in directories for temporary ones, such as /tmp, get no backup.")
       (save-excursion
         (let ((buffer-read-only nil))
           (goto-char (point-max))
-          (condition-case nil           ; the end may be a read-only extent
+          (condition-case nil           ; the end of the text may be read-only
               (insert "\n")
             (error nil)))))
   (setq without-final-newline (not (memq (char-before (point-max)) '(nil ?\n)))))
@@ -369,7 +369,7 @@ If NAME is a directory, the file there gets the name of the old file or of the b
              (file-name-directory file)))
     (confirm-overwriting file)
     (if (and buffer-file-name (null buffer-auto-save-file-name))
-        (setq auto-save-default nil))   ; the user has turned auto-saving off, as for a secret
+        (setq auto-save-default nil))   ; the user has turned auto-saving off: leave it off
     (buffer-gets-file file)))
 
 (defun write-file (name)
@@ -430,7 +430,7 @@ With a prefix argument, save the buffers without asking."
                                         (mapconcat 'buffer-name (unsaved-buffers) ", "))))
                (processes-may-end-p))
       (let ((kill-quill-hook kill-quill-hook))
-        (add-hook 'kill-quill-hook 'delete-auto-save-files-at-the-end t) ; last, as the others may prevent the end
+        (add-hook 'kill-quill-hook 'delete-auto-save-files-at-the-end t) ; last: other functions may prevent the exit
         (condition-case problem
             (kill-quill)
           ((error quit)

@@ -92,7 +92,7 @@ With VISIT, the buffer is written in the same format again."
 
 (defun replace-text-by-file (file visit)
   "Replace the text of the current buffer by that of FILE; with VISIT, the buffer visits FILE from now on.
-One undo command takes that back. If FILE cannot be decoded, as without its password, the old text stays."
+One undo command takes that back. If FILE cannot be decoded, the old text stays."
   (let ((buffer (current-buffer))
         (text (if (or file-formats after-insert-file-functions) (buffer-string)))
         (place (point))
@@ -174,7 +174,7 @@ Return t to take over the lock, nil to go on without it; leaving the text alone 
                           (or owner "Somebody") (file-name-nondirectory file)))
         (answer (cond (saving-file "proceed") ; the user was asked before the first change
                       ((noninteractive) "quit"))))
-    ;; A single letter could be a part of the text that is being typed.
+    ;; Accept only whole words: a single letter could be a part of the text that the user is typing.
     (while (not (member answer '("steal" "proceed" "quit")))
       (ring-for-question)
       (setq answer (downcase (read-string question))

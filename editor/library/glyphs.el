@@ -74,7 +74,7 @@ The first REGEXP that matches the string decides.")
   (dolist (type '(tty stream))
     (if (valid-specifier-tag-p type)
         (set-glyph-image (symbol-value (car entry)) (cdr entry) nil type))))
-;; On window systems, these are text, too.
+;; On X displays, only these three are text. The others are pictures.
 (if (valid-specifier-tag-p 'x)
     (dolist (entry '((octal-escape-glyph . "\\") (control-arrow-glyph . "^") (invisible-text-glyph . " ...")))
       (set-glyph-image (symbol-value (car entry)) (vector 'string :data (cdr entry)) nil 'x)))

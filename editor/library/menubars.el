@@ -17,9 +17,8 @@
     (dolist (buffer (buffer-list))
       (let ((name (buffer-name buffer)))
         (unless (or (eq (aref name 0) ?\ ) (= (length result) buffers-menu-limit))
-          ;; Without a style, a name of dashes would be a separator. A suffix may contain percent signs.
-          (push (vector "%1" (list 'switch-to-buffer name) :style 'button :suffix (buffers-menu-label buffer))
-                result))))
+          ;; The last element replaces %1. So a name may contain percent signs, or only dashes.
+          (push (vector "%1" (list 'switch-to-buffer name) t (buffers-menu-label buffer)) result))))
     (nconc (nreverse result) items)))
 
 (defconst default-menubar

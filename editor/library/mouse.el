@@ -52,7 +52,7 @@
 
 (defun mouse-drag-scroll (drag)
   "Scroll while the mouse is held above or below the window. DRAG is (WINDOW ANCHOR CLICKS LAST-EVENT)."
-  (let ((distance (if (eq (selected-window) (car drag)) ; else the user is asked something
+  (let ((distance (if (eq (selected-window) (car drag)) ; else a question is open
                       (mouse-scroll-distance (nth 3 drag) (car drag))
                     0)))
     (unless (= distance 0)
@@ -160,7 +160,7 @@ Two clicks in a row select whole words, three whole lines."
                    (condition-case nil
                        (let* ((edges (window-pixel-edges dragged-window))
                               (line (/ (window-pixel-height dragged-window) (window-height dragged-window)))
-                              ;; A window that gets smaller than that is deleted.
+                              ;; Below `window-min-height', the window would be deleted.
                               (lines (max (/ (- (event-y-pixel event) (- (nth 3 edges) line)) line)
                                           (- window-min-height (window-height dragged-window)))))
                          (if (/= lines 0) (enlarge-window lines nil dragged-window)))

@@ -27,8 +27,8 @@ other arguments and the value are as in `call-process'."
     (make-private-directory directory)
     (unwind-protect
         (progn
-          ;; The program gets the text as it is in the buffer, without a file format. Auto-save files keep their
-          ;; format, which may encrypt them.
+          ;; Write the plain text, without the file's format. These bindings end before the program starts, because an
+          ;; auto-save while it runs must use the format, which may encrypt the text.
           (let ((buffer-file-format nil) (auto-save-file-format t) write-region-annotate-functions)
             (write-region start end file nil 'quiet))
           (if (not (and delete (not (stringp start))))
@@ -115,7 +115,7 @@ Return the exit status. If point was in the old text, it moves to the end of the
          (point (if (or (< (point) (min start end)) (> (point) last)) (point-marker)))
          (input-start (copy-marker (min start end)))
          (output-start (copy-marker last))
-         ;; Insert the output only when it is complete: if the editor ends before, it auto-saves the text.
+         ;; Insert the output only when it is complete, so that no auto-save contains a part of it.
          (output (get-buffer-create (generate-new-buffer-name " *output*")))
          output-end status)
     (unwind-protect

@@ -14,7 +14,7 @@
     (1 command-line-user "-u" "-user" "--user")
     (1 command-line-insert "-insert" "--insert")
     (0 ignore "-nl" "--no-shared-memory" "-NXHost" "-MachLaunch")
-    ;; Options for X displays. `open-x-display' takes them there; on terminals they have no effect.
+    ;; Options for X displays, which `open-x-display' handles. On terminals, they have no effect.
     (1 ignore "-d" "-display" "--display" "-g" "-geometry" "--geometry" "-fn" "-font" "--font"
        "-bg" "-background" "--background-color" "-fg" "-foreground" "--foreground-color"
        "-bd" "--border-color" "-bw" "--border-width" "-ib" "--internal-border"
@@ -146,7 +146,7 @@ Remove its arguments from `command-line-args-left'."
     (redraw-modeline))
   (ding nil 'command-error)
   (if (memq (car condition) '(beginning-of-buffer end-of-buffer))
-      (zquill-update-region)            ; a key that is held down may extend the region to the end
+      (zquill-update-region)            ; at an end of the text, the region stays active
     (zquill-deactivate-region))
   (auto-show-make-point-visible)
   (setq standard-output t

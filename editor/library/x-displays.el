@@ -27,7 +27,7 @@ ARGUMENTS is the number of words that belong to the option. NAME is what the X t
 there may be a list of all words for the toolkit, or nil for an option that changes nothing.")
 
 (defun x-toolkit-words (words)
-  "Return the command line WORDS with the options that concern X displays as the X toolkit knows them."
+  "Return the command line WORDS with the X toolkit's names for the options that concern X displays."
   (let (result)
     (while words
       (let* ((word (pop words))

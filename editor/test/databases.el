@@ -59,7 +59,7 @@
          (error "file does not exist.") nil)
        (let ((executing-kbd-macro "x"))
          (list (outcome '(ding)) (ding t)
-               ;; A circle of names.
+               ;; Two names that refer to each other.
                (let ((sound-alist '((a b) (b a)))) (play-sound 'a))
                (play-sound 'unknown)
                (outcome '(play-sound-file "/no/such/file"))

@@ -54,11 +54,11 @@
 (check "an element of let has one value form"
        '(error "`let' bindings can have only one value-form" (x 1 2))
        (let ((x 1 2)) x))
-;; FORM is evaluated, and meanwhile removes a part of itself, or of its function, that is still needed.
+;; `cut' removes a part of the running form or function. If the collector frees that part, the long list overwrites it.
 (defun cut-off ()
   (eval cut)
   (garbage-collect)
-  (make-list (many 100000) 5)           ; this may reuse the memory of the part
+  (make-list (many 100000) 5)
   1)
 (check "parts that a running form removes from itself are collected only after it has ended"
        '((1 2 3) (1 2 3) (1 2) (1 2) 1 2 2 2)

@@ -118,14 +118,14 @@
                (funcall last (state-in lisp-table "   (b)" nil t))
                (funcall last (state-in c-table "abc /* d */" nil nil nil t)))))
 
-;; The positions where parsing the text in two parts gives another state.
+;; Parses TEXT in two parts, cut at each position. Returns the positions where this gives another state than one parse.
 (defun same-in-two-parts (table text)
   (in-code table text
     (let ((whole (parse-partial-sexp 1 (point-max))) (cut 2) different)
       (while (< cut (point-max))
         (let ((state (parse-partial-sexp 1 cut)))
           (setq state (parse-partial-sexp cut (point-max) nil nil state))
-          (setcar (nthcdr 6 state) (nth 6 whole)) ; the minimum depth applies to each part
+          (setcar (nthcdr 6 state) (nth 6 whole)) ; ignore the minimum depth, which is that of the second part
           (or (and (= (car state) (car whole)) (equal (nthcdr 3 state) (nthcdr 3 whole)))
               (setq different (cons cut different)))
           (setq cut (1+ cut))))

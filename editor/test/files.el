@@ -104,7 +104,7 @@
                           (without-folder buffer-file-name) buffer-saved-size)
                     (progn (insert "x")
                            (list (buffer-modified-p) (verify-visited-file-modtime (current-buffer))))
-                    ;; A difference of one second may come from the file system.
+                    ;; A difference of one second is no change: some file systems only keep even seconds.
                     (let ((time (visited-file-modtime)))
                       (mapcar '(lambda (seconds)
                                  (set-visited-file-modtime (cons (car time) (- (cdr time) seconds)))
@@ -195,7 +195,7 @@
           (let ((selective-display t)) (write-region-internal nil nil "f" nil 'quiet))
           (file-text "f"))))
 
-;; The kernel takes what one system call writes to such a file as its whole text.
+;; Each write to /proc/self/comm replaces its whole text.
 (check "a text for a file of the kernel is written by one system call"
        '("other\n" "parts\n")
        (list (in-text "oter"

@@ -30,7 +30,7 @@
    ("Baz Q| x" "Foo Bar x" "foo bar" "baz q")
    ("BAZ|" "FOO" "foo" "baz")
    ("baz|" "FOO" "foo" "baz" t)
-   ("YZ|" "X" "x" "yz")                 ; a single capital
+   ("YZ|" "X" "x" "yz")                 ; a word of one capital counts as upper case
    ("Yz|" "Xx" "xx" "yz")
    ("yz|" "Foo bar" "foo bar" "yz")
    ("a-b-ab-\\|" "ab" "\\(a\\)\\(b\\)" "\\1-\\2-\\&-\\\\")

@@ -132,7 +132,7 @@ class Screen:
         return "".join(character for character, _ in self.cells[row]).rstrip()
 
     def copied_line(self, row):
-        """What the mouse copies from a row: blanks at its end are text if they were written."""
+        """Return what the mouse copies from a row: all cells up to the last one that was written."""
         return "".join(character for character, _ in self.cells[row][:self.ends[row]])
 
     def text(self):

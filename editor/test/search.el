@@ -274,7 +274,7 @@
        (progn (string-match "/\\*\\([^*]\\|\\*[^/]\\)*\\*/" (concat "/*" (make-string (/ long 4) ?x) "*/"))
               (match-end 0)))
 
-;; While a quit is pending, every quit check may run Lisp, after which the search must fetch its text again.
+;; A pending quit may run Lisp at each quit check. This can move the text, so the search must look it up again.
 (check "searches go on after a quit check" (make-list 4 (+ long 2))
        (let ((inhibit-quit t))
          (in-text (concat (make-string long ?a) "b")

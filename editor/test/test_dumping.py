@@ -93,7 +93,7 @@ class Dumping(FolderTest):
         path = self.write("big.el", '(purecopy (make-vector 100000 0)) (dump-quill "program" "none")')
         result = run("tquill-tty", "-batch", "-l", path, cwd=self.folder)
         used, size = map(int, re.search(rb"Purespace usage: (\d+) of (\d+)", result.stderr).groups())
-        self.assertLess(used - size, 500000)  # four bytes for each element
+        self.assertLess(used - size, 500000)  # counted twice, the vector would have 800000 bytes
 
     def test_permissions(self):
         target, result = self.dump(umask=0o027)
@@ -101,5 +101,5 @@ class Dumping(FolderTest):
         self.assertEqual(os.stat(target).st_mode & 0o777, 0o750)
 
     def test_nothing_is_initialised_twice(self):
-        # A second entry would be a constructor that overwrites dumped data.
+        # This section has one entry of 8 bytes. A second one would be a constructor that overwrites dumped data.
         self.assertEqual(sections(program("tquill"))[".init_array"][1], 8)

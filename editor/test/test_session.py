@@ -258,7 +258,7 @@ class Session(SessionTest):
         other.expect("Quit")
         other.type(b"b")
         other.expect("b\n")
-        # When C-g ends a timeout or a command of another terminal, it also discards unfinished keys before it.
+        # When C-g ends a timeout or a command of another terminal, it also discards an incomplete key sequence.
         busy = """(message "On and on") (sit-for 0) (while t)"""
         for letter, terminal, form in (("c", self.terminal, f"(progn {busy})"),
                                        ("d", other, f"(add-timeout 0.1 '(lambda (x) {busy}) nil)")):
@@ -499,7 +499,7 @@ class Session(SessionTest):
         self.type("C-x 3 M->", "Mark set")
         self.type("C-x 1", "L61--C1--Bot")  # now the lines are wrapped
         self.type("C-x 2", "L61--C1--Bot")
-        self.type("M-< C-x 1", "L1--C1--Top")  # before the modeline shows the new position
+        self.type("M-< C-x 1", "L1--C1--Top")  # C-x 1 runs before the modeline shows the new position
 
     def test_replacing_with_questions(self):
         self.start(self.write("text", "a cat, a cat, a cat\n"))
@@ -686,7 +686,7 @@ class Session(SessionTest):
         self.expect("the text", "Error in auto-mode-alist: Wrong type argument")
         start("(setq-default buffer-read-only t auto-fill-function 'do-auto-fill fill-column 9)")
         self.expect("the text")
-        self.type("C-x C-f a SPC b SPC c", "/a b c")  # one line
+        self.type("C-x C-f a SPC b SPC c", "/a b c")  # auto-fill does not break the answer
         self.type("C-g", "\nQuit")
         self.type("C-x C-f ~/.tessel RET", "(setq-default")
         start("(add-hook 'write-file-hooks 'no-such-function)\n(add-hook 'kill-quill-hook 'no-such-function)")
@@ -718,7 +718,7 @@ class Session(SessionTest):
         self.start()
         self.type("a", "`after-change-functions' (removing the function)")
         self.type("b C-x 1", "ab\n")
-        # A command that moves text is completed.
+        # An error in the hook does not stop a command between its changes.
         self.type("""SPC one M-: (progn (add-hook 'after-change-functions '(lambda (&rest change) (error "No")))
                      (transpose-words 1)) RET C-x 1""".replace("\n", " "), "one ab\n")
         self.type("M-:", "\nEval:")

@@ -185,7 +185,7 @@ class Typing(FolderTest):
         self.expect(str(ord("a")), "t")
         self.type(b"1b")
         self.expect(str(ord("b")), "t")
-        self.type(keys("2 C-h"))  # what may follow this key?
+        self.type(keys("2 C-h"))  # asks which keys may follow 2
         self.expect('"2 C-h"')
 
     def test_processes_while_the_editor_waits(self):

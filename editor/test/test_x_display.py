@@ -460,7 +460,7 @@ class Input(OnDisplay):
         self.go_to("first")
         self.screen.type("\r")
         self.expect("1")
-        # The older question remains when its frame is deleted.
+        # The older question can be answered even if its frame is deleted.
         self.wait_for("(minibuffer-depth)", "0")
         self.ask_in_two_frames()
         self.eval("(delete-frame first)")
@@ -551,7 +551,7 @@ class Input(OnDisplay):
             self.screen.key(key)
             time.sleep(0.01)  # a key that is pressed in the millisecond of its release counts as repeating
         self.expect("control", "plain", "plain")
-        # The modifier of the quit character does not stick.
+        # After C-g, Control does not apply to the next key.
         self.eval("(define-key global-map 'f6 '(lambda () (interactive) (note 'busy) (while t)))")
         self.screen.key("F6")
         self.expect("busy")
@@ -709,7 +709,7 @@ class Displays(OnDisplay):
     def test_a_display_is_opened_while_a_process_writes(self):
         self.start()
         other = self.display()
-        other.atom("Pixel Sets")  # lets Motif wait for an event there
+        other.atom("Pixel Sets")  # if this atom exists, Motif waits for an event on the display
         self.check(f"""(progn (set-process-filter (start-process "yes" nil "yes") 'ignore)
                               (frame-live-p (make-frame nil (make-device 'x "{other.name}"))))""", "t")
 

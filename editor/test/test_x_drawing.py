@@ -252,7 +252,7 @@ class Drawing(OnPlainFrame):
 
 
 def gif(rows, interlaced):
-    """Return a GIF with four colours. Codes that clear the table of codes keep all codes at 3 bits."""
+    """Return a GIF with four colours. It clears the code table after every two pixels, so all codes have 3 bits."""
     order = [y for start, step in ((0, 8), (4, 8), (2, 4), (1, 2)) for y in range(start, len(rows), step)]
     pixels = [pixel for y in (order if interlaced else range(len(rows))) for pixel in rows[y]]
     codes = [code for i, pixel in enumerate(pixels) for code in ([4] if i % 2 == 0 else []) + [pixel]] + [5]
@@ -294,7 +294,7 @@ class Images(OnPlainFrame):
         picture = self.shown(f'"{self.write("a.jpg", jpeg)}"', 8, 8)
         self.assertEqual({pixel & 0xf0f0f0 for line in picture for pixel in line}, {0xf00000})
         picture = self.shown(f'"{self.write("inks.jpg", gray_jpeg_of_four_inks())}"', 8, 8)
-        self.assertLess(max(pixel & 0xff for line in picture for pixel in line), 0x80)  # black makes it darker
+        self.assertLess(max(pixel & 0xff for line in picture for pixel in line), 0x80)  # the black ink makes it darker
 
         xpm = b"""/* XPM */
 static char *a[] = {

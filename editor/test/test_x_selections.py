@@ -24,7 +24,7 @@ class Selections(OnDisplay):
         return other
 
     def touch(self, x):
-        """Press a key in the editor at X. Its requests about selections have the time of its last key or button."""
+        """Press a key in the editor at X. The editor uses the time of this key in its requests about selections."""
         self.screen.point(x, 100)
         self.screen.key("F9")
         self.next_note_of(x)

@@ -117,7 +117,7 @@ class Menus(Widgets):
     def test_a_choice_ends_query_replace(self):
         self.start()
         self.screen.focus(self.window())
-        for command in "end-of-buffer", "(goto-char 4)":  # a command, and a form as closing a window sends it
+        for command in "end-of-buffer", "(goto-char 4)":  # an item has a command or a form
             self.eval(f"""(progn (erase-buffer) (insert "one") (goto-char 1)
                                  (setq current-menubar '(("Edit" ["End" {command} t]))))""")
             self.screen.key("percent", "Alt_L")

@@ -52,9 +52,7 @@
          (split-window nil 12)
          (split-window (next-window) 6)
          (split-window (next-window) 30 t)
-         (let ((edges (all-edges)))
-           (setcar (cdr (cdr (car (cdr edges)))) 30) ; the edge without the divider
-           edges)))
+         (all-edges)))
 
 (check "errors of split-window"
        '((error "Window height 1 too small (after splitting)")
@@ -181,7 +179,7 @@
                       (shrink-window 7)
                       (eq (frame-root-window) new))))
 
-;; The lines that such windows lose go to the minibuffer.
+;; The lines that both windows lose go to the minibuffer.
 (check "windows side by side keep the minimum when all of them shrink"
        '((horizontal 40 40) 4)
        (on-frame 20

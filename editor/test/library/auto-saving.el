@@ -264,7 +264,7 @@
                   (make-symbolic-link "../f" "links/link")
                   (find-file (or name "links/link"))
                   (insert "new ")
-                  (unless name          ; the link has a new target when the text is saved
+                  (unless name          ; the link gets a new target before the text is saved
                     (make-symbolic-link "../g" (concat folder "links/link") t)
                     (save-buffer)
                     (insert "newer "))
