@@ -282,21 +282,22 @@ text has grown without becoming unique, or `stuck'."
   "Let the next commands read KEYS, a list or vector of events, again."
   (setq unread-command-events (append keys unread-command-events)))
 
-(defun quit-and-unread (keys)
-  "Quit the command that waits for a key. KEYS, which are for another window or terminal, then take effect there."
-  (unread-keys keys)
-  (signal 'quit nil))
+(defun events-typed-here (read)
+  "Return the events that the function READ returns.
+If they are for another window, as on another terminal, quit. They then take effect there."
+  (let* ((console (selected-console)) (window (selected-window)) (events (funcall read)))
+    (unless (and (typed-at-p console (aref events 0)) (eq window (selected-window)))
+      (unread-keys events)
+      (signal 'quit nil))
+    events))
 
 (defun next-event-typed-here ()
-  "Return the user's next event. Quit if it is from another terminal or display."
-  (let* ((console (selected-console)) (event (next-command-event)))
-    (if (typed-at-p console event) event (quit-and-unread (list (copy-event event))))))
+  "Return the user's next event. Quit if it is for another window."
+  (aref (events-typed-here (lambda () (vector (copy-event (next-command-event))))) 0))
 
 (defun read-keys-typed-here (prompt)
-  "Show PROMPT and return the keys that the user types, as `read-key-sequence' does.
-Quit if they are for another window, as on another terminal."
-  (let* ((console (selected-console)) (window (selected-window)) (keys (read-key-sequence prompt)))
-    (if (and (typed-at-p console (aref keys 0)) (eq window (selected-window))) keys (quit-and-unread keys))))
+  "Return the keys that the user types after PROMPT, like `read-key-sequence'. Quit if they are for another window."
+  (events-typed-here (lambda () (read-key-sequence prompt))))
 
 (defun read-char ()
   "Return the character of the next key that has one."

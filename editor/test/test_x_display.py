@@ -531,8 +531,10 @@ class Input(OnDisplay):
         type_in("other", ("underscore", *control))
         type_in("first", ("percent", "Alt_L"), ("a",), ("Return",), ("b",), ("Return",), ("y",))
         type_in("other", ("exclam",))
+        type_in("first", ("z", "Alt_L"))
+        type_in("other", ("a",))
         self.wait_for('''(mapcar '(lambda (name) (save-excursion (set-buffer name) (buffer-string)))
-                                 '("*scratch*" "text"))''', '("0123 b a" "!0123 a")')
+                                 '("*scratch*" "text"))''', '("0123 b a" "!a0123 a")')
 
     def test_shift_keys_that_are_caps_lock_together(self):
         self.start()
