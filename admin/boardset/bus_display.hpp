@@ -1,4 +1,4 @@
-// Print a board's firmware data. Return 0, or -1 with an error.
+// Prints the firmware data of boards. The functions for each bus return 0, or -1 with an error.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// Sets variables that files of version 0 lack, but version 1 has.
+// Files of version 0 lack some variables of version 1. This sets them.
 
 #pragma once
 

@@ -17,7 +17,7 @@ constexpr isa_resource isa_resources[] = {{slot::INT, "INT", "IRQ", "OLDIRQ", fa
                                           {slot::MEM, "MEM", "MEMADDR", "OLDMEMADDR", true}};
 
 // Converts a number to the resource manager's form: 05 becomes 5. Interrupt 2 becomes 9, because
-// the second controller is connected to it.
+// number 2 is taken by the second interrupt controller.
 std::string stored_number(int slot, const std::string& text);
 
 // Whether a file offers a value (in lower case). 5 matches 05.

@@ -1,14 +1,16 @@
-// Set up the memory module that the ODI drivers share. Return 0 if nothing had to change, 1 if it
-// was changed, -1 on failure.
+// Sets up odimem, the module with the buffers that all ODI drivers share. The functions return 0 if
+// nothing had to change, 1 after a change, -1 on failure.
 
 #pragma once
 
+// Makes odimem a static part of the kernel.
 int EnsureODIMEMstatic();
+
+// Removes odimem from the modules that the lsl module loads.
 int EnsureLSLnodepend();
 
-// Sets the module's number of buffers, which depends on the machine's memory and on the number of
-// recorded and new boards.
+// Sets the number of buffers for the recorded boards and these new ones.
 int DoODIMEMTune(int new_boards);
 
-// 64 buffers for each board, up to a limit that depends on the memory in bytes.
+// Returns 64 buffers for each board, up to a limit that depends on the memory in bytes.
 int odi_buffers(long long memory, int boards);

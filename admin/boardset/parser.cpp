@@ -20,8 +20,8 @@ public:
     }
 
 private:
-    // Reads the next token only when the grammar depends on it: reading can report errors, which
-    // must come after those of the previous statement.
+    // Call this only when the grammar depends on the next token: reading a token can report errors,
+    // which must come after those of the previous statement.
     token peek()
     {
         if (!has_next)

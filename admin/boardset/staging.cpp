@@ -184,8 +184,8 @@ static void replace_all(std::string& text, const std::string& old, const std::st
         text.replace(at, old.size(), fresh);
 }
 
-// Replaces XXXX in the package's files with the name of the instance, and YYYY with that name in
-// upper case.
+// In the files of the package netX, XXXX stands for the name of the new module, such as net0, and
+// YYYY for NET0.
 bool add_net_instance(int number, word_list& modules)
 {
     const std::string module = "net" + std::to_string(number);

@@ -16,9 +16,11 @@ struct copy_settings {
     bool owner_given = false; // the user gave an owner or group
 };
 
-// Both report errors and return 0 or 1. An existing file is replaced only when the copy is
-// complete.
+// Copies source to destination. An existing file is replaced only when the copy is complete.
+// Reports errors; returns 0 or 1.
 int copy_to_destination(const std::string& source, const std::string& destination,
                         const copy_settings& settings);
+
+// Like copy_to_destination(), but keeps the source's name, in this directory.
 int copy_into_directory(std::string source, const std::string& directory,
                         const copy_settings& settings);

@@ -43,7 +43,7 @@ dev_entry* lkupbdev(std::uint32_t device, bool match_inode, bool reread);
 // The clone device through which a driver is opened, or null.
 dev_entry* find_clone(std::uint32_t device);
 
-// Set the current file's inode from the device tables.
+// These set the current file's inode, from the table of character or block devices.
 void find_ch_ino();
 void find_bl_ino();
 

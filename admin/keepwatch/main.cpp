@@ -43,7 +43,7 @@ static void print_pass()
     }
 }
 
-// Output can fail: the disk is full, or the reader has gone.
+// Ends the program if the output has failed: the disk is full, or the reader has ended.
 static void check_listing()
 {
     if (std::fflush(stdout) == 0 && !std::ferror(stdout))

@@ -107,6 +107,8 @@ void alloc_lfile(const char* name, int number);
 void link_lfile();
 void process_file(kernel::address file);
 
-// Set the current file's name, or the text shown for its device. Empty text changes nothing.
+// Sets the current file's name. Empty text changes nothing.
 __attribute__((format(printf, 1, 2))) void enter_nm(const char* format, ...);
+
+// Shows this address in place of the current file's device.
 void enter_dev_ch(kernel::address address);

@@ -1,4 +1,5 @@
-// Sends LLC TEST commands on a network interface, and receives their answers.
+// Sends LLC TEST commands on a network interface, and receives the answers. The functions set errno
+// on failure.
 
 #pragma once
 
@@ -6,7 +7,6 @@
 
 class datalink {
 public:
-    // All functions set errno on failure.
     explicit datalink(const std::string& interface);
     ~datalink();
     datalink(const datalink&) = delete;

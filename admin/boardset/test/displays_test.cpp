@@ -1,4 +1,4 @@
-// Tests how firmware data is displayed, and the buffer numbers that depend on the memory.
+// Tests how firmware data is displayed, and how many buffers machines get for their memory.
 
 #include "bus_display.hpp"
 #include "odi_memory.hpp"

@@ -47,7 +47,8 @@ class IsaBoards(unittest.TestCase):
             self.assertIn("idmodify: unknown argument 'irq=10'", misspelt)
             self.assertIn("isaautodetect: unknown argument 'IRQ'", other)
 
-            # The second board needs no new driver, and keeps its number when the first one goes.
+            # The second board needs no new driver, and keeps its number when the first one is
+            # removed.
             machine.calls()
             second = INSTALL_ISA.replace("IRQ=2", "IRQ=10")
             replies = machine.ask(second, "idremove e3B_0 0", "resshowkey e3B_0", "resshowkey e3B_1",

@@ -60,9 +60,10 @@ struct socket_facts {
     bool is_certain = true; // the path is the kernel's answer, not a line of /proc/net/unix
 };
 
-// Sockets by inode number. The tables of a network namespace are read when first needed. Names of
-// local sockets can contain line breaks, and so forge lines in /proc/net/unix. So the kernel is
-// asked for the names where possible, and a socket with several lines there gets no path.
+// Finds sockets by inode number. Reads the tables of a network namespace when they are first
+// needed. A local socket's name with line breaks can forge lines in /proc/net/unix. So the names
+// come directly from the kernel where possible, and a socket with several lines in that file gets
+// no path.
 class socket_table {
 public:
     const socket_facts* find(std::uint64_t number, int process_directory);

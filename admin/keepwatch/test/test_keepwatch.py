@@ -15,7 +15,7 @@ from holders import Case, keepwatch
 class OneProcess(Case):
     def test_each_descriptor_is_decoded(self):
         pid = self.hold("""
-import resource  # a fresh login may open 1024 files only
+import resource  # by default, a process can have only 1024 open files
 most = resource.getrlimit(resource.RLIMIT_NOFILE)[1]
 resource.setrlimit(resource.RLIMIT_NOFILE, (most, most))
 kept = []  # closing a file would give up its locks
