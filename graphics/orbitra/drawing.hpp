@@ -8,9 +8,11 @@ void draw_portrait(double x, double y, int color);
 void show_orbit(int color);
 
 void draw_precrit(double x, double y, int color);
-// Draw a point of the critical curve or of its images: buffer_critical at the next FlushBuffer,
-// draw_critical at once.
+
+// Draws a point of the critical curve or of its images, at the next FlushBuffer.
 void buffer_critical(plot_window& window, double x, double y, int color);
+
+// Like buffer_critical(), but draws the point at once.
 void draw_critical(plot_window& window, double x, double y, int color);
 
 // ---- The histogram of orbits

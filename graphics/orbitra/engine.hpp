@@ -46,7 +46,7 @@ struct band {
 };
 
 inline int numcolors, numfreecols, lowrange;
-inline band low_band, wheel_band; // without their last colours; `negative` swaps them
+inline band low_band, wheel_band; // `negative` swaps them; their last colours are not used
 void set_bands();
 
 // The image of a point, and the determinant and the trace of the map there.

@@ -35,7 +35,7 @@ void TrackRubberBand(plot_window& window, const XMotionEvent& event)
         return;
     // Every button shows the coordinates, but only the first one zooms.
     const area& a = *window.shown;
-    const double x = a.x_range / a.width, y = a.y_range / a.height; // of a pixel
+    const double x = a.x_range / a.width, y = a.y_range / a.height; // the size of a pixel
     print(window.id, Data_GC[1], 0, measure(Data_GC[1]).ascent, " (%s,%s) ",
           as_text(event.x * x + a.min_x, x).c_str(),
           as_text((a.height - event.y) * y + a.min_y, y).c_str());

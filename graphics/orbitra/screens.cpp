@@ -40,7 +40,7 @@ bool same_part(const area& one, const area& other)
 
 std::string corner_and_size(const area& a)
 {
-    const double x = a.x_range / a.width, y = a.y_range / a.height; // of a pixel
+    const double x = a.x_range / a.width, y = a.y_range / a.height; // the size of a pixel
     return joined("(", as_text(a.min_x, x), ", ", as_text(a.min_y, y), ") x (",
                   as_text(a.x_range, x), ", ", as_text(a.y_range, y), ")");
 }

@@ -38,7 +38,7 @@ void jumpwin()
     replay();
 }
 
-// The colour at the share f of a band.
+// Returns the colour at the fraction f, 0 to 1, of a band.
 static int share(const band& colors, double f)
 {
     return std::clamp(truncated((colors.size - 1) * f + colors.begin), 0, color_slots - 1);

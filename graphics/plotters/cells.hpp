@@ -1,5 +1,5 @@
-// The cells of the colour map. True-colour displays have no writable cells, so this layer keeps the
-// cells there, and repaints the pictures when their colours change.
+// The cells of the colour map. True-colour displays have no writable cells: for them, this file
+// simulates the cells, and repaints the pictures when their colours change.
 #pragma once
 
 #include "pictures.hpp"
@@ -11,9 +11,10 @@ inline XColor Colors[color_slots];
 
 bool cells_are_kept();
 
-// Fill in the colours of the cells whose numbers are in colors[].pixel: the current colours, or the
-// display's default ones.
+// Fills in the colours of the cells whose numbers are in colors[].pixel.
 void query_cells(XColor* colors, int count);
+
+// Like query_cells(), but fills in the display's default colours.
 void query_default_cells(XColor* colors, int count);
 
 // Copies the pictures that it repaints, so nothing may be drawn while it exists.

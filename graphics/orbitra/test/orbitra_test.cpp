@@ -19,7 +19,7 @@ TEST(Maps, DerivativesAreThoseOfTheMaps)
                 const point exact = map.deriv(x, y, map.defparms);
                 const point rough = dnumeric(map.map, x, y, map.defparms);
                 if (std::fabs(rough.x) > 1e4 || std::fabs(rough.y) > 1e4)
-                    continue; // across a jump of the map
+                    continue; // the map jumps here
                 EXPECT_NEAR(exact.x, rough.x, 1e-3 * (1 + std::fabs(rough.x))) << map.name;
                 EXPECT_NEAR(exact.y, rough.y, 1e-3 * (1 + std::fabs(rough.y))) << map.name;
                 ++compared;
@@ -38,7 +38,7 @@ TEST(Maps, Images)
         point from, to;
     } cases[] = {
         {0, {2, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1}, {0.5, 0.25}, {0.6875, 0.4375}},
-        {1, {-0.5}, {0.5, 0.25}, {0.5, 0.25}}, // a division by 0 leaves the point
+        {1, {-0.5}, {0.5, 0.25}, {0.5, 0.25}}, // a division by 0 does not move the point
         {2, {3, 5, 0, 7}, {2, 4}, {26, 14}},
         {7, {0.3, 0}, {1, 2}, {1, 2}},
         {8, {2, 0}, {0, 1}, {1, 0}},

@@ -253,7 +253,7 @@ class OnDisplay(FolderTest):
         kept = self.write("kept", "the user's")
         self.start("-delay", "1000", "-o", kept)
         page = self.screen.window("Introducing")
-        self.screen.key_in(page, "p")  # a scene or one of those after it ends with cycling colours
+        self.screen.key_in(page, "p")  # this scene or a later one ends with cycling colours
         self.screen.wait_for(cycles, "cycling colours")
         self.screen.key_in(page, "q")
         self.assertEqual(self.program.wait(PATIENCE), 0)

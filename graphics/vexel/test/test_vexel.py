@@ -98,7 +98,8 @@ class OnDisplay(FolderTest):
         self.assertEqual(comments[1:3], ["# min_a=2.500000  a_rng=1.000000  max_a=3.500000",
                                          "# min_b=2.500000  b_rng=1.000000  max_b=3.500000"])
         self.assertEqual(part[0][::2], whole[16][16:48])
-        # Goes back and forth, changes the colours, and drops the second picture.
+        # The keys go back and forth between two pictures, change the colours, and drop the second
+        # picture.
         for keys, shown in (("u", whole), ("d", part), ("ww", None), ("WW", part), ("p", None), ("p", part),
                             ("X", whole)):
             for key in keys:
