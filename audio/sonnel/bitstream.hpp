@@ -15,8 +15,10 @@ public:
     Ibitstream& operator=(const Ibitstream&) = delete;
     ~Ibitstream();
 
-    // Both return false if the input ends too early.
+    // Reads the next frame's header. Returns false if the input ends.
     bool fetch_header(std::uint32_t& word);
+
+    // Reads the rest of the frame, for get_bits(). Returns false if the input ends too early.
     bool fetch_frame(std::size_t bytes);
 
     // Returns the next n bits of the frame (0 to 16), the most significant first.

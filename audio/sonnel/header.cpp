@@ -87,7 +87,7 @@ const char* FrameHeader::mode_name() const
     return names[mode];
 }
 
-// The number of bytes after the four of the header.
+// The length of the frame without the four bytes of the header.
 int FrameHeader::frame_bytes() const
 {
     // Only 44.1 kHz uses the padding; at other frequencies the bit has no meaning.

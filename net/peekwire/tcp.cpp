@@ -42,8 +42,8 @@ struct tcp_conversation {
 
 recent_table<tcp_ends, tcp_conversation, tcp_ends_hash> tcp_conversation_table;
 
-// Subtracts the numbers with which the conversation began. The first segment with an
-// acknowledgement sets these, and is printed with its original numbers.
+// Makes the numbers relative to the first ones of the conversation. These are set by the first
+// segment with an acknowledgement, which is printed with its original numbers.
 void make_relative(tcp_end source, tcp_end destination, bool starts, uint32_t& sequence,
                    uint32_t& acknowledgement)
 {

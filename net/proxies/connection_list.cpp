@@ -8,7 +8,8 @@
 
 // If there is no client and none can connect any more, the loop ends after this time without input.
 constexpr timeval idleLimit{300, 0};
-// Otherwise, the loop checks this often whether the other end of the nexus still exists.
+// While clients can connect, the loop checks this often whether the other end of the nexus still
+// exists.
 constexpr timeval lookInterval{15, 0};
 
 void ConnectionList::add(std::unique_ptr<SelectAction> action)
@@ -37,8 +38,8 @@ void ConnectionList::listen(const Multiplexor& mux)
         fd_set exceptional = connectionBits;
         fd_set writable;
         FD_ZERO(&writable);
-        // While the nexus is full, the loop reads nothing from clients. It never waits in sending
-        // to the nexus, because the other end may be waiting in sending too.
+        // While the nexus is full, the loop reads nothing from clients. It never waits until the
+        // nexus accepts data, because the other end may be waiting in the same way.
         const bool nexusIsFull = mux.nexusIsFull();
         for (const auto& action : actionList) {
             if (nexusIsFull && action->feedsNexus())

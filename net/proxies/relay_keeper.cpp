@@ -179,7 +179,7 @@ KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
         execlp(proxyProgram, proxyProgram, proxyArgument().c_str(), nullptr);
         _exit(0);
     }
-    // Then only the proxy has the pipe open, so the pipe ends when the proxy closes it.
+    // After this, only the proxy has the pipe open, so the pipe ends when the proxy closes it.
     releaseStandardStreams();
     waitpid(proxy, nullptr, 0);
 

@@ -90,7 +90,7 @@ byte_string over_ipx(int socket, const byte_string& data)
 struct protocol_sample {
     byte_string (*carry)(int number, const byte_string& data);
     int number;
-    std::string_view sample; // in hex, if random bytes would not get far
+    std::string_view sample; // valid data in hex, if the decoder refuses most random bytes
 };
 
 constexpr protocol_sample protocols[] = {
