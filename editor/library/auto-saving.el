@@ -13,7 +13,7 @@
   "*Non-nil means that saving a buffer deletes its auto-save file.")
 
 (defvar auto-save-directory "~/.tessel-saves/"
-  "*The directory for lists of auto-save files, and for those that cannot be beside their files.")
+  "*The directory for auto-save files that cannot be beside their files, and for lists of auto-save files.")
 
 (defun own-auto-save-directory ()
   "Return the absolute name of `auto-save-directory', or of its default if that is not a string."
@@ -36,7 +36,7 @@
                  (file-error file)))
          (name (file-name-nondirectory file))
          (start (if elsewhere
-                    ;; The digest tells apart files of the same name from several directories.
+                    ;; The digest distinguishes files of the same name in several directories.
                     (concat (own-auto-save-directory) "#" (substring name 0 (min (length name) 231))
                             "." (substring (md5 file) 0 8))
                   (concat (file-name-directory file) "#" name))))

@@ -202,7 +202,7 @@ With READ, read the file. Otherwise the buffer keeps its text, and counts as mod
   (let ((saved (newer-auto-save-file buffer-file-name t)))
     (normal-mode)
     (run-hook-reporting-errors 'find-file-hooks)
-    (if saved                           ; the last message, so that no hook hides it
+    (if saved                           ; shown last, so that no message of a hook hides it
         (message (if (file-newer-than-file-p buffer-file-name saved)
                      "Auto save file %s has an older text; consider M-x recover-file"
                    "Auto save file %s is newer; consider M-x recover-file")

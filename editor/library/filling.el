@@ -108,7 +108,7 @@ The new line begins with BEGINNING. Return nil if there is nothing to break."
           (skip-chars-forward " \t")))
       (when (< (point) limit)
         (skip-chars-backward " \t")
-        ;; Several blanks become one first: then the line may be short enough.
+        ;; First replace several blanks by one: the line may then be short enough.
         (fill-replace-blanks (if (looking-at "\t\\|[ \t][ \t]") " " (concat "\n" beginning)))
         t))))
 

@@ -54,7 +54,7 @@ the whole text."
           (setq keys (read-keys-typed-here nil)
                 new (isearch-step (car states) start regexp (aref keys 0) ring))
           (cond ((consp new)
-                 ;; The bell also ends a keyboard macro. A regexp that fails may match when it is longer.
+                 ;; The bell ends a keyboard macro: do not ring for a regexp that may match when it is longer.
                  (if (if (string= (isearch-text new) (isearch-text (car states)))
                          (or (isearch-failed-p new) (isearch-failed-p (car states)))
                        (and (isearch-failed-p new) (not (or regexp (isearch-failed-p (car states))))))

@@ -59,7 +59,7 @@ With a prefix argument, kill them."
   "Return the letter that begins with the character FIRST, as a string. Read its further characters."
   (let ((letter (char-to-string first)) event longer)
     (while (and (null event) (unfinished-letter-p letter)
-                (or executing-kbd-macro (input-pending-p))) ; else it is a letter of Latin-1
+                (or executing-kbd-macro (input-pending-p))) ; else the byte is a letter of Latin-1
       (setq event (save-excursion (next-event-typed-here))
             longer (concat letter (char-to-string (or (event-to-character event nil t) 0))))
       (if (or (unfinished-letter-p longer) (= (letter-end 0 longer) (length longer)))

@@ -40,7 +40,7 @@
                 (bolp))                 ; `forward-line' also succeeds when it goes to the end of the last line
       (unless (line-hidden-p)
         (setq here (point) missing (1- missing))))
-    (if (line-hidden-p) (goto-char here)) ; all that follows is hidden
+    (if (line-hidden-p) (goto-char here)) ; all further lines are hidden
     missing))
 
 (defun line-move (count)

@@ -67,7 +67,7 @@ Clipboard managers replace the offered text by a copy, which lacks the bytes tha
 ;; ---- Killing and yanking
 
 (defconst cut-buffer-limit 100000
-  "Longer texts do not go into cut buffers, which the display never frees.")
+  "The length of the longest text for a cut buffer. The display never frees cut buffers.")
 
 (defun offer-killed-text (text)
   "Make TEXT the clipboard of all displays that show the editor."

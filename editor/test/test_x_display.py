@@ -201,7 +201,7 @@ class Frames(OnDisplay):
         message = self.screen.wait_for_event(33, ClientMessage)
         self.assertEqual((message.window, message.message_type), (
             self.screen.top_level(self.window("other")), self.screen.atom("_NET_ACTIVE_WINDOW")))
-        self.wait_for("(frame-visible-p other)", "t")  # also without such a window manager
+        self.wait_for("(frame-visible-p other)", "t")  # even if no window manager answers
 
     def test_frames_come_and_go(self):
         self.start()
@@ -347,7 +347,7 @@ class Input(OnDisplay):
         self.screen.key("c", "Control_L")  # typed ahead
         self.screen.key("Greek_psi")
         self.expect("sequence")
-        # The same on Hebrew keyboards, which have an apostrophe on the key of w.
+        # Hebrew keyboards have an apostrophe on the key of w.
         self.eval("(define-key global-map [(control w)] '(lambda () (interactive) (note 'letter)))")
         self.screen.label_key(25, "apostrophe")
         self.screen.label_key(38, "hebrew_shin")

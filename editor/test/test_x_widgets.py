@@ -688,7 +688,7 @@ class Mouse(Widgets):
         self.screen.focus(self.window())
         for notches, clicked, key, region in (
             (8, 1, None, "(2 80)"),
-            (0, 0, None, "(73 80)"),  # point is in the top line before the second click, too
+            (0, 0, None, "(73 80)"),  # before the second click, point is in the top line
             (0, 1, "Next", "(142 149)"),  # a key moves point to where the cursor is shown
             (20, 1, "Next", "(295 298)"),  # even if its command fails, as at the end of the text
         ):

@@ -2,8 +2,8 @@
 """make_documentation.py OUTPUT FILE...
 
 Collects the documentation of functions and variables from C++ sources and compiled Lisp files (.elc) in the
-file OUTPUT. The editor reads texts there by their offsets, if the file still has the digest at its start for
-which they were recorded. In C++, the documentation is written
+file OUTPUT. The editor reads texts there by their offsets. The digest at the start of the file shows whether
+the offsets are still right. In C++, the documentation is written
 
     // (name ARGUMENT...)
     // Sentences.
@@ -30,7 +30,7 @@ def comment_text(comment):
 
 
 def split_usage(text):
-    """For a text that begins with (name ARGUMENT...): the name, that call, and the rest."""
+    """Divide a text that begins with (name ARGUMENT...) into the name, that call, and the rest."""
     if not re.match(r"\([^\s()]+[\s)]", text):
         return None
     end = text.find(")") + 1

@@ -1,15 +1,16 @@
 #!/bin/sh
 # make_program.sh PROGRAM UNDUMPED PRELOAD LINK-COMMAND...
-# Links the undumped editor UNDUMPED, and makes it load the Lisp library and write PROGRAM. LINK-COMMAND contains
-# everything but "-o UNDUMPED" and pure space. Only loading the library shows how large pure space must be: if its
-# size is wrong, the editor writes puresize_adjust.h into the current folder and ends, and the next round uses
-# that file. SOURCES is the editor's folder, CXX the compiler, BASE_SIZE the initial size of pure space.
+# Links the editor UNDUMPED. Then UNDUMPED loads the Lisp library with the file PRELOAD, and writes PROGRAM.
+# LINK-COMMAND lacks only "-o UNDUMPED" and pure space, the fixed memory for the library's constants.
+#
+# BASE_SIZE estimates how many bytes pure space needs. If the library needs another size, UNDUMPED writes the
+# difference to puresize_adjust.h in the current folder and fails. The next round uses this file.
 set -eu
 program=$1 undumped=$2 preload=$3
 shift 3
 
 for round in 1 2 3 4; do
-    # Passed as an option, because a compiler cache does not notice a new file.
+    # Name the file in an option: a compiler cache would not notice a new file.
     adjustment=
     [ ! -e puresize_adjust.h ] || adjustment="-include puresize_adjust.h"
     "$CXX" -std=gnu++20 -fno-pie -I"$SOURCES" -DPURE_SPACE_BASE_SIZE="$BASE_SIZE" -I. $adjustment \

@@ -39,7 +39,7 @@
                         (list (buffer-name) (short buffer-auto-save-file-name) major-mode buffer-read-only
                               (file-locked-p (concat folder "f"))))
                  (file-text "g.c")
-                 ;; As for text that was written in *scratch*.
+                 ;; A text from *scratch* leaves Lisp interaction mode when it gets a file.
                  (progn (lisp-interaction-mode) (write-file "h") major-mode)))))
 
 (check "every command asks before it replaces an existing file"
@@ -145,7 +145,8 @@
                    (type "new")
                    (unless (eq answer 'unmoved) (make-symbolic-link "two" "link" t))
                    (setq answers (list answer))
-                   (let* ((lock-directory folder) (superlock-file (concat folder "superlock")) ; locking may ask, too
+                   ;; Locks can cause questions, too.
+                   (let* ((lock-directory folder) (superlock-file (concat folder "superlock"))
                           (result (outcome '(progn (save-buffer) nil))))
                      (append (list (file-text (concat folder "one")) (file-text (concat folder "two")) questions)
                              (if result (list result)
@@ -413,7 +414,7 @@
 (defun failing-mode () (interactive) (error "No"))
 (setq text-mode-hook nil)
 
-;; Matching a regular expression with the whole line could take hours.
+;; A first line that a regular expression could match for hours.
 (setq long-line (mapconcat (lambda (part) (mapconcat 'identity (make-list 5000 part) "")) '("-*-!" " mode:a;" "x") ""))
 
 (check "the mode comes from the first line or from the file's name"
