@@ -657,7 +657,7 @@ void apply_async_device_changes()
         if (ops->device_async_change_op)
             ops->device_async_change_op();
     });
-    // A change that came meanwhile is applied the next time.
+    // If the size has changed again meanwhile, the next call applies that change.
     sigset_t size_change, saved;
     sigemptyset(&size_change);
     sigaddset(&size_change, SIGWINCH);

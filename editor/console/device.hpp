@@ -25,7 +25,7 @@ struct device : lcrecord_head {
     Lisp_Object focus_selected_frame; // had the focus in the last focus event that was handled
     Lisp_Object focus_given_frame;    // the editor has requested the focus for it
     Lisp_Object device_class;         // `color', `grayscale', `mono' or nil
-    Lisp_Object tag_matches;          // ((TAG . t-or-nil) ...)
+    Lisp_Object tag_matches;          // whether each specifier tag applies: ((TAG . t-or-nil) ...)
     Lisp_Object color_cache, font_cache, image_instance_cache;
     Lisp_Object located_frame, located_glyph, located_extent; // belong to pixel_cache
     void* data;                                               // the kind's own

@@ -472,7 +472,7 @@ struct binding_table {
     bool partial, mice_only;
     Lisp_Object shadows;       // a list of maps
     Lisp_Object visited = nil; // maps of this traversal: a child hides its parents' bindings
-    Lisp_Object found = nil;   // protects the definitions in ROWS
+    Lisp_Object found = nil;   // protects the definitions in ROWS from the collector
     std::vector<described_binding> rows{};
 
     bool is_hidden(const key_data& key, Lisp_Object definition) const

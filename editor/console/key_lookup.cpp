@@ -150,8 +150,8 @@ static Lisp_Object deciding_event(Lisp_Object event_or_keys)
     return is<event>(last) ? ensure_live_event(last) : nil;
 }
 
-// Returns how many there are; when that is more than MAXIMUM, the array holds the first ones and
-// the global one.
+// Stores the active keymaps in ARRAY, and returns their number. If that is more than MAXIMUM, ARRAY has the first ones
+// and the global one.
 static int relevant_keymaps(Lisp_Object event_or_keys, int maximum, Lisp_Object* array)
 {
     map_collector maps{maximum, array};

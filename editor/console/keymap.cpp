@@ -407,7 +407,7 @@ bool keymap_sort_compare(Lisp_Object a, Lisp_Object b)
     if (a == b)
         return false;
     int code_a = character_for_sorting(a), code_b = character_for_sorting(b);
-    // Modifier keymaps have the largest numbers, so they come after the characters.
+    // The keys of keymaps for modifiers have the largest numbers, so they come after the characters.
     if (code_a >= 0 && code_b >= 0)
         return code_a != code_b ? code_a < code_b : is_integer(a) && !is_integer(b);
     if (code_a >= 0 || code_b >= 0)

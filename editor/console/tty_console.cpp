@@ -279,7 +279,7 @@ static void take_terminal_again()
 
 static void apply_signals()
 {
-    // Signals that come from here on are applied the next time.
+    // If a signal comes after this point, the next call applies it.
     if (was_continued) {
         was_continued = 0;
         if (controlling_console_is_live())

@@ -209,7 +209,7 @@ static bool was_auto_saved(const buffer* b)
     return b->text->save_count < b->autosave_modify_count;
 }
 
-// An empty TEXT needs no file.
+// Writes TEXT to the file at PATH, or deletes the file if TEXT is empty.
 static void write_or_remove(const std::string& path, const std::string& text)
 {
     if (text.empty()) {

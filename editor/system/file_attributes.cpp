@@ -137,7 +137,8 @@ static Lisp_Object file_accessible_directory_p(Lisp_Object name)
 //  0. t for a directory, the file it refers to for a symbolic link, else nil;
 //  1. the number of its names;
 //  2. the number of its owner; 3. the number of its group;
-//  4. when it was last read; 5. changed; 6. given another status: each (HIGH LOW);
+//  4. when it was last read; 5. when its text last changed; 6. when its text or
+//     attributes last changed; these times are (HIGH LOW);
 //  7. its size in bytes, -1 if that is too large a number;
 //  8. its permissions, a string of ten characters as in "-rw-r--r--";
 //  9. t if a new file in its place would get another group;

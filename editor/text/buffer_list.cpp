@@ -70,7 +70,7 @@ buffer* buffer_from_arg(Lisp_Object object, bool accept_name)
     return as<buffer>(object);
 }
 
-// Accepts killed buffers.
+// The buffer that an argument means, which may be a killed one.
 static const buffer* any_buffer(Lisp_Object object)
 {
     if (object == nil)

@@ -101,7 +101,7 @@ constinit buffer buffer_local_slot_modes = [] {
 
 // ---- Variables
 
-// Runs before the new value is stored, but no column is computed in between.
+// This runs before the new value is stored. That is no problem, since no column is computed in between.
 static void note_column_change(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in, int flags)
 {
     invalidate_column_cache();

@@ -41,7 +41,7 @@ struct text_source {
     Lisp_Object string;
     int offset, length;
 
-    // Collections move the text of strings, so its address is determined for each use.
+    // Garbage collections move the text of strings, so its address is determined for each use.
     const unsigned char* text() const
     {
         return (bytes ? bytes : reinterpret_cast<unsigned char*>(as_string(string).data)) + offset;

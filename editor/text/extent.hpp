@@ -72,9 +72,9 @@ bool paste_text_property(extent* e, int start, int end, Lisp_Object object);
 
 // ---- Redisplay
 
-// With DESCENDANTS, also redraws all extents that share E's properties.
+// Makes redisplay draw E again, and with DESCENDANTS also the extents that share its properties.
 void notify_extent_display_change(extent* e, bool descendants, bool invisibility);
-// Does nothing if E has no visible effect.
+// The same, but does nothing if E has no visible effect.
 void notify_extent_display_change_if_shown(extent* e, bool descendants, bool invisibility);
 
 // The extent that currently shows its mouse face, or nil.
@@ -85,7 +85,7 @@ extern int mouse_highlight_priority;
 
 Lisp_Object extent_property_value(extent* e, Lisp_Object property, Lisp_Object default_value);
 Lisp_Object extent_property_list(extent* e);
-// Returns VALUE, or its replacement from an error handler.
+// Sets PROPERTY, and returns VALUE. If VALUE is invalid, an error handler may replace it.
 Lisp_Object store_extent_property(extent* e, Lisp_Object property, Lisp_Object value);
 // Converts VALUE to the form that extent_property_value returns, for comparisons.
 Lisp_Object property_filter_value(Lisp_Object property, Lisp_Object value);

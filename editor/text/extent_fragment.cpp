@@ -100,7 +100,7 @@ static void add_glyph(Dynarr<glyph_block>& glyphs, Lisp_Object glyph, const exte
         glyphs.append({glyph, to_lisp(e)});
 }
 
-// Inserts FACE by its priority, after those with the same one.
+// Inserts FACE after all faces with the same or a lower priority.
 static void add_face(extent_span_view* view, Lisp_Object face, int priority)
 {
     if (face == nil)

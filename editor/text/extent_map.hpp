@@ -25,7 +25,7 @@ enum map_extents_flag {
 };
 int map_extents_flags_from_arg(Lisp_Object names);
 
-// FROM and TO are positions in the object of E.
+// Whether E touches the range from FROM to TO in its buffer or string, as FLAGS define this.
 bool extent_in_region_test(const extent* e, int from, int to, int flags);
 
 // Calls FUNCTION with each extent that touches the range, until it returns true. Extents are visited in the

@@ -349,10 +349,11 @@ static Lisp_Object extent_property(Lisp_Object extent, Lisp_Object property, Lis
 //  face               a face, or a list of faces, for displaying the text.
 //  mouse-face         the same while the mouse is over it.
 //  highlight          makes `highlight' the mouse face.
-//  begin-glyph        a glyph to show at EXTENT's start; `end-glyph', at its end.
-//  begin-glyph-layout where to show it: `text', `whitespace', `inside-margin'
-//                     or `outside-margin'; `end-glyph-layout', for the other one.
-//                     `glyph-layout' is the first of the two.
+//  begin-glyph        a glyph to show at EXTENT's start.
+//  end-glyph          a glyph to show at its end.
+//  begin-glyph-layout where to show the glyph at the start: `text', `whitespace',
+//                     `inside-margin' or `outside-margin'; also `glyph-layout'.
+//  end-glyph-layout   the same for the glyph at the end.
 //  keymap             a keymap for keys and mouse buttons in the text.
 //  copy-function      called with EXTENT and the positions of its text when
 //                     that is copied; if it returns nil, EXTENT is not copied.

@@ -32,7 +32,7 @@ text_cursor::text_cursor(const searched_text& text, int stop)
         runs[1] -= boundary;
 }
 
-// For patterns with whole letters.
+// The character at OFFSET, for patterns with whole letters.
 character regexp_search::character_at(int offset) const
 {
     return ::character_at(offset, text.size(), [this](int place) { return at.byte_at(place); });
@@ -163,7 +163,7 @@ bool regexp_search::push(pending_alternative entry)
     return true;
 }
 
-// Called before GROUP changes. One saved value is enough for each pending alternative.
+// Saves GROUP before it changes. One saved value is enough for each pending alternative.
 bool regexp_search::save_group(int group)
 {
     int saved = saved_at[group];
@@ -225,7 +225,7 @@ bool regexp_search::go_back()
 
 // ---- The program
 
-// Called at the end of a loop's body.
+// At the end of a loop's body: starts the next iteration, or leaves the loop after an empty match.
 bool regexp_search::end_iteration()
 {
     int after_loop = place + jump_size, iteration = newest;

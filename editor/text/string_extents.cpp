@@ -1,4 +1,4 @@
-// Copying extents with text (string_extents.hpp). Between strings, all are copied. Between a buffer and a
+// Copying extents with text (string_extents.hpp). Between strings, all extents are copied. Between a buffer and a
 // string, an extent is copied if it is duplicable and has no function that forbids this.
 
 #include "text/string_extents.hpp"

@@ -5,7 +5,7 @@
 
 struct buffer;
 
-// Whether X is the record that may be at the head of a string's property slot.
+// Whether X is an extent_info record. Strings with extents have one at the head of their property list.
 bool is_extent_info(Lisp_Object x);
 void forget_extent_stack(Lisp_Object extent_info_or_other);
 // Copies the extents of SOURCE from START to START + LENGTH to OFFSET in TARGET.

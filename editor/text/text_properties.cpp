@@ -33,8 +33,7 @@ static bool is_run_of(const extent* e, Lisp_Object property)
     return property != nil && extent_root_plist_get(e, symbols.text_prop) == property;
 }
 
-// Two properties that are t by default are stored as their opposites. Returns true if PROPERTY is one of
-// them.
+// `start-closed' and `end-open' are stored as the opposite property. Returns true if PROPERTY was one of them.
 static bool replace_by_opposite(Lisp_Object* property)
 {
     if (*property == symbols.start_closed)
