@@ -240,7 +240,7 @@ Lisp_Object transient_marker()
 }
 
 // The number that a new marker adds to bytes_consed_since_gc. Each change of a buffer updates all
-// its markers, including unreferenced ones. So a few thousand new markers make a collection due.
+// its markers, including unreferenced ones. So thousands of new markers make a collection due.
 static int bytes_counted_for_marker()
 {
     int distance = std::max(0, gc_cons_threshold + gc_extra_distance);

@@ -299,7 +299,7 @@ Lisp_Object number_to_string(Lisp_Object x)
 
 // (string-to-number STRING)
 // Return the number at the start of STRING, after blanks; 0 if there is none.
-// A float counts only if a blank or the end of STRING follows it.
+// A float must end at a blank or at the end of STRING: "1.5x" gives 1.
 Lisp_Object string_to_number(Lisp_Object string)
 {
     check_string(string);

@@ -23,7 +23,7 @@ Lisp_Object plist_lookup_unchecked(Lisp_Object* list, Lisp_Object property);
 void plist_store_unchecked(Lisp_Object* list, Lisp_Object property, Lisp_Object value);
 bool plist_remove_unchecked(Lisp_Object* list, Lisp_Object property);
 Lisp_Object valid_plist_p(Lisp_Object plist);
-Lisp_Object check_valid_plist(Lisp_Object plist); // signals if it is not valid
+Lisp_Object check_valid_plist(Lisp_Object plist);
 Lisp_Object canonicalize_plist(Lisp_Object plist, Lisp_Object nil_means_not_present);
 Lisp_Object canonicalize_lax_plist(Lisp_Object plist, Lisp_Object nil_means_not_present);
 Lisp_Object destructive_alist_to_plist(Lisp_Object alist);

@@ -64,7 +64,7 @@ template <class T, int per_block> struct typed_blocks {
     }
 
     // UNMARK removes the mark and returns whether there was one. FINALIZE is called for each dead element.
-    // A block without live elements is freed, unless no other one is left.
+    // A block without live elements is freed, unless it is the only block.
     template <class Unmark, class Finalize> void sweep(Unmark unmark, Finalize finalize)
     {
         free_list = nullptr;

@@ -105,7 +105,7 @@ struct pending_item {
         character,
         string_byte, // of a display table
         prompt_byte, // of a minibuffer's prompt
-        tab,         // a whole tab
+        tab,
         rest_of_tab,
         glyph,
     } kind;

@@ -94,7 +94,7 @@ Lisp_Object run_hook_with_values(Lisp_Object hook, Argument... argument)
     return run_hook_args_with_mode(int(sizeof...(argument)) + 1, args, hook_mode::all);
 }
 
-// The next `eval' shows these warnings with `display-warning'.
+// The next `eval' or wait for an event shows these warnings with `display-warning'.
 extern Lisp_Object queued_warnings;
 void show_queued_warnings();
 void queue_warning(Lisp_Object warning_class, Lisp_Object level, Lisp_Object message);

@@ -1,5 +1,5 @@
-// Documentation: reading it from files, recording the offsets of texts when the library is built in, and
-// inserting key bindings (documentation.hpp).
+// Documentation: reading it from files, recording the offsets of texts when the library is built into the
+// program, and inserting key bindings (documentation.hpp).
 //
 // The documentation file begins with a digest of its texts. An entry is 0x1f, `F' or `V', the name, a newline
 // and the text, which ends at the next 0x1f. In the text, 0x01 0x01 represents 0x01, 0x01 `0' represents
@@ -236,7 +236,7 @@ static Lisp_Object documentation_property(Lisp_Object symbol, Lisp_Object proper
     return raw == nil && is_string(doc) ? substitute_command_keys(doc) : doc;
 }
 
-// ---- Offsets of texts, recorded when the library is built in
+// ---- Offsets of texts, recorded when the library is built into the program
 
 static void note_strange(const char* reason, const char* kind, const string& name, int position)
 {

@@ -377,8 +377,8 @@ static bool is_load_reference(Lisp_Object x)
     return is_cons(x) && current_load_file != nil && car_of(x) == current_load_file;
 }
 
-// Converts a reference to the file being loaded for the dumped program: to 0 if the text will be in
-// the documentation file, else to a reference relative to `doc-directory'.
+// Adapts REFERENCE, (FILE . POSITION), to the dumped program: FILE becomes relative to
+// `doc-directory'. Returns 0 instead if the text will be in the documentation file.
 static Lisp_Object dumped_reference(Lisp_Object reference)
 {
     if (internal_doc_file_name == nil)

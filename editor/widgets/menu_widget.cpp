@@ -348,7 +348,7 @@ static bool begin(Widget w, Time time)
 
 // ---- Actions
 
-// Whether an action for events of TYPE should handle EVENT. A callback that is still waiting may
+// Whether an action for events of TYPE should handle EVENT. A callback that has not returned yet may
 // have destroyed the widget.
 static bool should_handle(Widget w, const XEvent* event, int type)
 {

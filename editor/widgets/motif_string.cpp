@@ -39,7 +39,7 @@ static std::string name_of_font(Widget widget, XftFont* font)
         XmRenditionFree(known);
         return name;
     }
-    // The last widget that uses the font closes it.
+    // The copy keeps the font open as long as the widget uses it.
     Arg values[2];
     XtSetArg(values[0], const_cast<char*>(XmNfontType), XmFONT_IS_XFT);
     XtSetArg(values[1], const_cast<char*>(XmNxftFont), XftFontCopy(XtDisplay(widget), font));

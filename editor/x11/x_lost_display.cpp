@@ -11,7 +11,7 @@
 #include "x11/x_events.hpp"
 #include "x11/x_lost_display.hpp"
 
-#include <X11/Xlibint.h> // after the others
+#include <X11/Xlibint.h> // after the editor's headers: defines macros
 #undef max
 #undef min
 

@@ -543,7 +543,7 @@ addressT present_address(symbolS* symbol)
 
     static unsigned calls;
     unsigned call = ++calls;
-    // The value of a symbol in a loop is incomplete here. The loop is reported later.
+    // The value of a symbol that depends on itself is incomplete here. The error is reported later.
     auto address = [&](const symbolS* s) {
         return offsetT(s->sy_visit == call ? s->sy_present_address : own(s));
     };

@@ -12,7 +12,7 @@
 
 namespace {
 
-// Macros by name. Replacing the table frees them.
+// Owns the macros, and finds them by name.
 struct macro_table {
     hash_control hash = hash_new();
 

@@ -367,7 +367,7 @@ std::vector<bfd_vma> sort_symbols_by_size(symbols& list)
     return sizes;
 }
 
-// The whole symbol table of OBJECT, with unused entries at the end.
+// The whole symbol table of OBJECT, followed by null entries.
 symbols read_symbol_table(bfd* object)
 {
     const long size = bfd_get_symtab_upper_bound(object);
