@@ -45,7 +45,7 @@ static constexpr size_t longest_text = sizeof version_note::version_text - 1;
 // Why an object is opened, for error messages.
 struct purpose {
     const char* name;
-    std::string object; // its file name
+    std::string object; // the object's file name
     unsigned reasons;   // reason bits of errors
     bool is_writing;
 };

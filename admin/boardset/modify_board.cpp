@@ -21,7 +21,7 @@ using namespace slot;
 
 struct modification {
     const word_list& arguments;
-    int index, key; // the board's key, or its backup key if the board is gone
+    int index, key; // the board's key, or its backup key if the board is missing
     bool fullrelink = false;
 };
 

@@ -28,7 +28,6 @@ int idcheck(const char* option, const std::string& module);
 // Runs "/etc/conf/bin/idconfupdate -f". Returns false, with an error, if it fails.
 bool update_configuration(const char* operation, const char* suffix = "");
 
-// Quotes a word for the shell.
 std::string shell_quoted(const std::string& word);
 
 // Returns 0 if this process may change the kernel configuration, or -1 with an error.

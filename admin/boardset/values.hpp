@@ -41,7 +41,6 @@ std::optional<int> whole_number(const std::string& text);
 // Returns the decimal number at the start of text.
 std::optional<int> leading_number(const std::string& text);
 
-// Splits text at blanks.
 word_list split_words(const std::string& text);
 
 std::string join(const word_list& words, const std::string& separator = " ");

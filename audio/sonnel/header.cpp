@@ -112,8 +112,8 @@ void FrameHeader::find_subbands(int mode_extension)
     subbands = 32;
     low_rate = false;
     if (layer == 2) {
-        const int index =
-            mode == single_channel ? bitrate_index : bitrate_index - 4; // of one channel's bitrate
+        // The index of the bitrate for each channel.
+        const int index = mode == single_channel ? bitrate_index : bitrate_index - 4;
         low_rate = index <= 2;
         if (low_rate)
             subbands = frequency() == 32000 ? 12 : 8;

@@ -28,7 +28,7 @@ struct settings {
 
 struct option {
     char letter;
-    const char* argument; // its name in the usage text; "": the option has no argument
+    const char* argument; // the argument's name in the usage text; "": the option has no argument
     const char* help;
     void (*apply)(settings&, const char* argument);
     const char* wanted = ""; // what the error message asks for if the argument is missing

@@ -116,7 +116,7 @@ void print_ipx_serialization(int direction, Packet data, int length)
 
 struct ipx_socket {
     int number;
-    bool by_source; // also used if the source socket has this number
+    bool by_source; // this row is also for packets from this socket
     void (*print)(int direction, Packet data, int length);
 };
 

@@ -12,7 +12,7 @@ constexpr int nfs_port = 2049;
 
 struct udp_service {
     int first_port, last_port;
-    bool by_source; // also used if the source port is one of these
+    bool by_source; // this row is also for packets from these ports
     void (*print)(Packet data, int length, Packet udp);
 };
 

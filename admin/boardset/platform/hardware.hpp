@@ -18,7 +18,7 @@ using pci_header = std::array<unsigned char, 64>;
 struct pci_board {
     unsigned location; // bus in bits 0-7, device and function in 8-15, bus domain in 16-31
     pci_header header;
-    std::string driver;                                  // the kernel's driver for it; empty: none
+    std::string driver; // the kernel's driver for the board; empty: none
     std::vector<std::string> port_ranges, memory_ranges; // "300 31f"
 };
 

@@ -88,7 +88,7 @@ private:
     stream_nodes streams;
 
     std::unordered_map<std::string, address> nodes;  // by path, device and inode
-    std::unordered_map<std::string, address> mapped; // by the end of the file's line in "maps"
+    std::unordered_map<std::string, address> mapped; // by device, inode and path
 
     std::string text; // content of the /proc file being read
 
