@@ -6,7 +6,7 @@
 
 // A computed point of the main picture.
 struct stored_point {
-    int index;         // its colour
+    int index;         // the number of the colour
     int period;        // the step that reached an attractor; -n: escaped at step n; or the exponent
     int basin;         // 1 + the number of the attractor
     short column, row; // from the lower left corner

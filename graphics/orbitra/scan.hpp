@@ -2,7 +2,7 @@
 #pragma once
 
 inline int run;       // the picture is being computed
-inline bool finished; // all its points are computed
+inline bool finished; // all points of the picture are computed
 
 // The next point: in the plane, and in pixels from the lower left corner.
 inline double x, y;
@@ -13,7 +13,7 @@ inline pixel_place raster;
 
 // Restarts the picture.
 void start_scan();
-void newframe(); // also clears its windows
+void newframe(); // restarts the picture, and clears its windows
 
 // Moves to the next point, and handles the ends of rows and of the picture.
 void increment();

@@ -3,13 +3,13 @@
 
 #include <climits>
 
-void replay();  // in the stored colours
-void restart(); // computes it again
-void jumpwin(); // shows it in cleared windows, and continues an unfinished one
+void replay();  // draws the picture in the stored colours
+void restart(); // computes the picture again
+void jumpwin(); // draws the picture in cleared windows, and continues it if it is unfinished
 
 inline int minperiod = INT_MAX, maxperiod = 0; // the range of periods that recalc found
 
-// New colours for the stored points.
-void recalc();        // spread over the periods or exponents in the picture
-void rebasin();       // a band for each attractor
-void color_periods(); // a colour for each period or exponent
+// These give the stored points new colours.
+void recalc();        // spreads the colours over the periods or exponents in the picture
+void rebasin();       // gives each attractor a band of colours
+void color_periods(); // gives each period or exponent a colour

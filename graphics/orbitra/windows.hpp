@@ -36,26 +36,27 @@ inline int xmargin, ymargin;
 void create_windows(int argc, char** argv);
 plot_window* find_window(Window id); // null: the program has no such window
 
-// hide() does nothing for the last visible window, because users need one to press keys in.
 void raise(plot_window& window);
+
+// Does nothing for the last visible window, because users need one to press keys in.
 void hide(plot_window& window);
 bool others_up(const plot_window& window);
-void set_shown(plot_window& window, bool up); // also changes its setting
-void hold_main(plot_window& window);          // makes it the main window
+void set_shown(plot_window& window, bool up); // shows or hides a window, and changes its setting
+void hold_main(plot_window& window);          // makes this the main window
 
 // Shows and clears the windows that the settings request, at least one.
 void Raise_Maps();
 
 void name_orbits();                       // gives the orbit window its title
-void place_orbits(int width, int height); // moves and resizes its window
-void spread_orbits(int corner);           // makes it fill the screen from this corner on
+void place_orbits(int width, int height); // moves and resizes the orbit window
+void spread_orbits(int corner);           // makes the orbit window fill the screen from corner on
 
 void install_wheel(); // fills the colour map
 
 void Clear(plot_window& window);
 void expose_all(plot_window& window); // marks the whole window to be repainted
 void AllFlushBuffer();
-void redisplay_exposed(); // paints what has been exposed
+void redisplay_exposed();
 void resize(plot_window& window);
 [[noreturn]] void Cleanup(int status);
 

@@ -8,7 +8,7 @@
 struct frame_slot {
     rectangle shown;
     memory<double> exponents = {nullptr, std::free}; // row by row from the top
-    int expind = 0;                                  // how many are computed
+    int expind = 0;                                  // how many exponents are computed
 };
 
 inline frame_slot frames[2];
@@ -17,7 +17,7 @@ inline int run = 1; // the picture is being computed
 
 inline picture pixmap;
 
-void setupmem(); // for the current size; ends the program on failure
+void setupmem(); // allocates pictures of the current size; ends the program on failure
 inline bool complete()
 {
     return frames[frame].expind >= width * height;

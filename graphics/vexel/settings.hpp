@@ -48,7 +48,7 @@ struct map_entry {
 constexpr int map_count = 5;
 extern const map_entry Maps[map_count];
 
-void select_map(int number); // also selects the rectangle to show
+void select_map(int number); // selects a map, and the rectangle to show
 void randomize_pattern();    // fills the pattern at random
 
 // ---- Colours
