@@ -361,7 +361,7 @@ static void locate_in_frame(lookup& l)
     l.x = std::clamp(l.x, area.left, std::max(area.right - 1, area.left));
     window* w = window_at_pixel(l.x, l.y, l.f->root_win);
     if (!w || (w->is_minibuffer() && !question_in(to_lisp(w)))) {
-        l.rows = {l.y, l.y + 1}; // the rows above and below may belong to windows
+        l.rows = {l.y, l.y + 1}; // the rows above and below may be in other windows
         return;
     }
     l.found.over = w;
