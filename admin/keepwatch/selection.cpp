@@ -99,8 +99,8 @@ bool enter_file(const std::string& path, const std::string& mount_table_path)
     return true;
 }
 
-// Selects the files on a device of which only parts are mounted, for example after the whole was
-// unmounted. Returns false if path is no such device.
+// Selects the files on a device of which only parts are mounted, for example after the whole file
+// system was unmounted. Returns false if path is no such device.
 bool enter_device_of_parts(const std::string& path, const std::string& whole)
 {
     const auto part = std::find_if(Mtparts.begin(), Mtparts.end(), [&](const mount_point& mount) {
@@ -130,7 +130,7 @@ bool enter_argument(const std::string& argument)
         return false;
     if (path->size() > 1 && path->ends_with('/'))
         path->pop_back();
-    // File systems without a device have a word such as "tmpfs" in its place, which is no path.
+    // File systems without a device have a word such as "tmpfs" instead of the device's path.
     const bool is_path = path->find('/') != std::string::npos;
     const std::string whole = absolute(*path);
     std::vector<const mount_record*> matches;
