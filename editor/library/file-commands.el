@@ -350,7 +350,7 @@ Files in directories for temporary ones, such as /tmp, get no backup.")
                (write-region nil nil file nil buffer-file-name file))
       (if protected (set-file-modes file modes))
       (setq saving-file 'agreed)        ; locking must not ask
-      (lock-buffer))                    ; if writing failed, the buffer is still modified
+      (lock-buffer))                    ; a buffer that is still modified needs its lock
     (if problem
         (message "Wrote %s without a backup: %s" (file-name-nondirectory file)
                  (or (nth 2 problem) (error-message-string problem))))))

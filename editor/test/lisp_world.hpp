@@ -1,4 +1,4 @@
-// For unit tests of what needs Lisp objects: the world that the start-up steps build, with its first frame.
+// For unit tests that need Lisp objects: runs the start-up steps, and makes the first frame.
 #pragma once
 
 #include "start_up_tables.hpp"

@@ -86,7 +86,7 @@ class Screen:
             self.ends[self.row] = max(self.ends[self.row], self.column)
             if self.column < self.columns and cells[self.column][0] == "":
                 cells[self.column] = (" ", cells[self.column][1])
-        elif character != "\0":  # padding
+        elif character != "\0":  # \0 is padding
             raise ValueError(f"unknown character {character!r}")
 
     def obey(self, escape):

@@ -28,7 +28,7 @@
    ("ab+?c" "ac" (0 2))                 ; successive operators count as one
    ("ab?+c" "abbbc" (0 5))
    ("ab**c" "abbc" (0 4))
-   ("*a" "x*a" (1 3))                   ; nothing to repeat
+   ("*a" "x*a" (1 3))                   ; nothing to repeat: * is a character
    ("^*a" "*a" (0 2))
    ("\\(*a\\|+b\\)" "+b" (0 2 0 2))
    ("a\\{2\\}" "a{2}" (0 4))

@@ -146,7 +146,7 @@ class Recovery(SessionTest):
             self.type(begin + " Call SPC Anna", "Call Anna")
             self.type(close, "kill anyway?")
             self.type("no RET", "Call Anna")
-        # Programs can kill the buffers that they have made without a question.
+        # There is no question when a program kills a buffer that it has made.
         self.type('M-: (save-excursion (set-buffer (get-buffer-create "new")) (insert-char ?x 300) (kill-buffer nil)) RET',
                   "\nt")
 

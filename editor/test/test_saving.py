@@ -166,7 +166,7 @@ class MovedFiles(FolderTest):
         os.mkdir(self.path("here"))
         os.mkdir(self.path("there"))
         self.write("mounted", "")
-        for source, target, text in [("here/text", "there/text", "old"),  # the same file
+        for source, target, text in [("here/text", "there/text", "old"),  # two names of one file
                                      ("there/new", "mounted", "new")]:
             self.write("here/text", "old")
             self.write("here/new", "new")

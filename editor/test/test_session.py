@@ -372,7 +372,7 @@ class Session(SessionTest):
         self.type("M-< C-s thr", "I-search: thr")
         self.type("RET *", "thr*ee")
         self.type("C-s zzz", "Failing I-search: zzz")
-        self.type("C-g", "\nI-search:")  # back to what was found
+        self.type("C-g", "\nI-search:")  # removes the part that was not found
         self.type("C-g", "Quit")
         self.type("M-< C-s RET two RET =", "two=")  # search for a whole string
         self.type("M-< C-s M-p M-p RET +", "thr+*ee")  # search for an earlier string

@@ -483,7 +483,7 @@ class Input(OnDisplay):
         self.screen.key("x", "Alt_L")
         self.wait_for("(minibuffer-depth)", "2")
         self.go_to("first")
-        for _ in range(3):  # to the text, back, and to the text
+        for _ in range(3):  # selects the text, the minibuffer, and the text again
             self.screen.key("x", "Control_L")
             self.screen.type("o")
         self.wait_for("(eq (selected-window) (minibuffer-window))", "nil")
@@ -586,7 +586,7 @@ class Input(OnDisplay):
         self.screen.click(1)
         self.screen.type("Z")
         self.wait_for(r'(equal (buffer-string) "abZ\n  c\nd")', "t")
-        # A click before changed text is drawn does not split a letter.
+        # The position of a click is never inside a letter, even if the text has changed since it was drawn.
         self.eval("""(define-key global-map 'button1 '(lambda (event) (interactive "e")
                        (goto-char 1) (insert "x")
                        (note (equal (event-closest-point event) (letter-beginning (event-closest-point event))))))""")

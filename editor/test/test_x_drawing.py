@@ -89,7 +89,7 @@ class Drawing(OnPlainFrame):
         self.assertEqual((letter, escape), (self.cell(0), {WHITE, BLACK}))
 
     def test_letters_that_the_font_lacks(self):
-        self.insert("|Ł|日|e\u0301|\U0010fffd|")  # a wide one, a mark on a letter, and one that no font has
+        self.insert("|Ł|日|e\u0301|\U0010fffd|")  # a wide letter, a mark on a letter, and a letter that no font has
         self.eval("(draw)")
         bar = self.cell(0)
         self.assertEqual([column for column in range(25) if self.cell(column) == bar], [0, 2, 5, 7, 24])

@@ -244,7 +244,7 @@ class Menus(Widgets):
         screen.key("Escape")
         self.wait_for("(popup-up-p)", "nil")
         type_into(self.window())
-        # Another program has grabbed the pointer.
+        # Escape closes a menu even if another program has grabbed the pointer.
         screen.XGrabPointer(screen.display, screen.root, 0, 0, 1, 1, 0, 0, 0)
         self.check("(open-menu)", "t")
         screen.focus(self.window())
@@ -252,7 +252,7 @@ class Menus(Widgets):
         self.wait_for("(popup-up-p)", "nil")
         screen.XUngrabPointer(screen.display, 0)
         type_into(self.window())
-        # Lisp is busy.
+        # C-g closes a menu while Lisp is busy.
         self.check("(open-menu)", "t")
         screen.focus(self.window())
         self.forms.write("(let ((inhibit-quit nil)) (note 'busy) (while t))\n")
@@ -261,7 +261,7 @@ class Menus(Widgets):
         self.expect("(quit)")
         self.wait_for("(popup-up-p)", "nil")
         type_into(self.window())
-        # A new frame appears.
+        # A new frame closes the menu.
         self.check("(open-menu)", "t")
         self.eval("(progn (setq other (make-frame '(left 600 width 30))) (sit-for 0))")
         type_into(self.window("other"))
@@ -738,7 +738,7 @@ class Mouse(Widgets):
         self.screen.key("x", "Control_L")
         self.screen.type("e")
         self.wait_for(r'(equal (buffer-string) "c\ndexyxyf\n")', "t")
-        # The same with a click in another frame that shows the same text.
+        # A macro can also contain a click in another frame that shows the same text.
         self.eval("(progn (setq first (selected-frame) other (make-frame '(left 0 top 500 height 5))) (goto-char 1))")
         self.wait_for("(frame-visible-p other)", "t")
         self.wait_until_idle()

@@ -1,6 +1,6 @@
 ;; Inserting, deleting and replacing text: point, markers, hooks, read-only buffers.
 
-;; A pseudo-random series of edits in a buffer, and the same in a string.
+;; Makes COUNT pseudo-random edits in a buffer and in a string, and compares the results.
 (defun edits-match-a-string (count)
   (let ((seed 1) (model "") (marker (copy-marker 1)) (at 1) (good t) from to text)
     (while (and good (> count 0))

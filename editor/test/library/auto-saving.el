@@ -88,7 +88,7 @@
           (unwind-protect (call-interactively 'recover-file)
             (fset 'read-file-name read-file-name)))
         (list (buffer-string) (buffer-modified-p) (short buffer-auto-save-file-name)
-              (own-list)                ; shows other editors that the file is in use
+              (own-list)                ; tells other editors that the file is in use
               (progn (save-buffer) (mapcar 'file-exists-p (list "#f#" auto-save-list-file-name)))
               (file-text "f"))))
 
