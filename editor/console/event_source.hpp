@@ -26,7 +26,7 @@ struct event_source_ops {
 extern event_source_ops* current_event_source;
 event_source_ops& event_source_or_error(const char* batch_text);
 
-// core/services.hpp declares the functions that lower layers call, too.
+// core/services.hpp declares more functions of the event source, which lower layers call.
 bool backend_input_pending(bool user_only);
 void backend_next_event(event* e);
 void backend_magic_event(event* e);

@@ -272,7 +272,7 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
         fstatat(directory, name.c_str(), &old, AT_SYMLINK_NOFOLLOW);
     // On a busy disk, the attempt to write beside the file may have taken seconds.
     if (in_place && !in_proc && others_changed_old_text()) {
-        in_place = false; // so that their text is not cut to the old size
+        in_place = false; // so that `give_up' does not cut the others' text
         errno = ESTALE;
         return false;
     }

@@ -92,7 +92,7 @@ static void sigalrm_async_handler(int)
     async_event_pending = 1;
     quit_check_signal_pending = 1;
     if (blocking_call_depth > 0)
-        return; // the interrupted call returns, which is enough
+        return; // the alarm only had to interrupt the call
     async_alarm_pending = 1;
     if (event_source_reading)
         alarm_during_input_wait = 1;

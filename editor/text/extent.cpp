@@ -257,7 +257,7 @@ extent* copy_extent_internal(extent* source, int start, int end, Lisp_Object obj
     e->flags = source->flags;
     if (e->flags.has_aux) {
         car_of(e->plist) = new_auxiliary(extent_aux(source));
-        extent_aux_force(e).children = nil; // an extent has only one parent
+        extent_aux_force(e).children = nil; // they stay children of SOURCE
     }
     if (e->flags.has_parent)
         add_child_to_parent(e);

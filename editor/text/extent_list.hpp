@@ -29,8 +29,8 @@ int index_in_start_order(const extent_order_list& list, const extent* e); // E m
 // A buffer always has this record. A string gets it with its first extent, at the head of its property slot.
 struct extent_info : lcrecord_head {
     extent_order_list extents;
-    // The extents with START <= PLACE <= END. It is updated incrementally, since successive changes and
-    // queries are usually close together.
+    // The extents with START <= PLACE <= END. When PLACE moves, the list is updated and not computed anew, since
+    // successive changes and queries are usually close together.
     struct {
         extent_order_list extents;
         int32_t place; // a memory index; -1: nowhere

@@ -136,12 +136,11 @@ public:
     std::span<const match_span> groups() const { return {spans, size_t(pattern->group_count) + 1}; }
 
 private:
-    // Where to continue after a failure: in the program at TARGET, and in the text at HIGH. If that fails
-    // too, at the next lower offset, down to LOW. But if TARGET is negative, a failure only resets group
-    // ~TARGET to LOW and HIGH.
+    // Where to continue after a failure.
     struct pending_alternative {
-        int32_t target, low, high;
-        int32_t below; // the alternative to try after this one
+        int32_t target;    // a place in the program; ~GROUP: only reset GROUP to LOW and HIGH
+        int32_t low, high; // the offsets in the text to try, from HIGH down to LOW
+        int32_t below;     // the alternative to try after this one
     };
 
     int run_program(int start);

@@ -105,7 +105,7 @@ class regexp_compiler {
         return {};
     }
 
-    // Repeats ALTERNATIVES, the code of a group. Then, the group contains the last byte that it matched, if any.
+    // Repeats ALTERNATIVES, the code of a group. Afterwards, the group contains the last byte that it matched, if any.
     void repeat_group_of_bytes(const std::vector<unsigned char>& alternatives, bool allow_none)
     {
         unsigned char group = program[item + 1];
