@@ -127,6 +127,7 @@ class Display(VirtualDisplay):
     def receive_requests(self):
         """Receive the requests to the window manager."""
         self.XSelectInput(self.display, self.root, 1 << 19)
+        self.sync()
 
     def focus(self, window):
         self.XSetInputFocus(self.display, self.top_level(window), 1, 0)
