@@ -1,7 +1,7 @@
 ;;; selections.el --- exchanging text with other programs on the display
 
-;; Killed text becomes the clipboard, text selected with the mouse the primary selection. Some programs read only cut
-;; buffers.
+;; Killed text becomes the clipboard, and text selected with the mouse becomes the primary selection. Cut buffers are
+;; for programs that read nothing else.
 
 (defvar primary-selection-buffer nil
   "The buffer whose text is offered as primary selection.")
