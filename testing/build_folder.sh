@@ -7,7 +7,7 @@ lock_build() {
         exit 1
     }
     trap release_build EXIT
-    # Without this, dash skips the EXIT trap after a signal, and bash may go on with the next command.
+    # Without this, dash skips the EXIT trap after a signal, and bash may run the next command.
     trap 'exit 130' HUP INT
     exec 9>build/lock
     flock -n 9 || {
