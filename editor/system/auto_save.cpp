@@ -83,8 +83,7 @@ static bool is_missing_at_the_end(Lisp_Object file)
     return preparing_for_armageddon && access(name_text(file), F_OK) != 0;
 }
 
-// The first auto-save of a text that has shrunk a lot is skipped. The next one writes another file, which
-// `choose-auto-save-file' names.
+// A negative saved size means that auto-saving is off, unless it begins anew in another file.
 static bool needs_auto_save(const buffer* b)
 {
     return !b->base_buffer && is_string(b->auto_save_file_name) && is_modified(b) &&

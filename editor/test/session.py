@@ -48,7 +48,6 @@ class SessionTest(FolderTest):
             return file.read()
 
     def wait_for_end(self):
-        """Wait until the editor ends, and return its status."""
         self.terminal.screen.show = lambda character: None  # a backtrace may contain unknown characters
         while self.terminal.read(PATIENCE):
             pass

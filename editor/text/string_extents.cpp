@@ -117,7 +117,6 @@ void copy_substring_extents(Lisp_Object target, Lisp_Object source, int offset, 
     });
 }
 
-// Null if the paste function refused.
 static extent* insert_extent_internal(extent* e, int from, int to, Lisp_Object object,
                                       bool run_hooks)
 {
