@@ -42,7 +42,6 @@ const char* tetheremul_default_target();
 
 void tetherversion(bool noisy);
 
-// Calls a hook, if the emulation has it.
 template <class R, class... A> R call_hook(R (*hook)(A...), std::type_identity_t<A>... arguments)
 {
     return hook ? hook(arguments...) : R();

@@ -3,5 +3,5 @@
 
 #include "statements.hpp"
 
-// Puts SECTION next to sections of the same kind. Returns false if the script has none.
+// Returns false if SECTION was not placed.
 bool place_orphan(input_statement* file, asection* section);
