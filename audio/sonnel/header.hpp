@@ -17,7 +17,6 @@ public:
         }
     }
 
-    // Returns the checksum, and resets the register for the next frame.
     std::uint16_t take()
     {
         const std::uint16_t result = crc;
