@@ -146,7 +146,7 @@ static void stop_with_starter(int)
 {
     int saved_errno = errno;
     join_starter();
-    note_signal(SIGCONT); // the shell may have given the terminal back already
+    note_signal(SIGCONT); // the shell may have continued that group before the editor joined it
     errno = saved_errno;
 }
 

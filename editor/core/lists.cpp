@@ -724,7 +724,6 @@ Lisp_Object rassq_unchecked(Lisp_Object value, Lisp_Object alist)
     return find_pair_unchecked<association::value>(value, alist);
 }
 
-// Calls RELEASE with each removed cons.
 template <class Matches, class Release>
 static Lisp_Object delete_unchecked(Lisp_Object list, Matches matches, Release release)
 {

@@ -266,7 +266,6 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
     if (descriptor < 0 || fstat(descriptor, &old) != 0)
         return false;
     name = path;
-    // The old text is not touched before there is room for the new one.
     in_place = S_ISREG(old.st_mode) && (in_proc || !write_beside(path, is_true_name));
     if (old_text_is_intact()) // on a server, closing the old file may have changed its date
         fstatat(directory, name.c_str(), &old, AT_SYMLINK_NOFOLLOW);

@@ -155,7 +155,7 @@ class Terminal:
             finally:  # the program could not be started
                 os._exit(127)
         self.output = b""
-        self.status = None
+        self.ended = False
 
     def resize(self, rows, columns):
         self.screen = Screen(rows, columns)
@@ -188,10 +188,10 @@ class Terminal:
         self.wait_for(lambda screen: all(text in screen.text() for text in texts), " and ".join(map(repr, texts)))
 
     def close(self):
-        """End the program if it still runs, and return its status."""
-        if self.status is None:
+        """End the program if it still runs."""
+        if not self.ended:
             if os.waitpid(self.pid, os.WNOHANG)[0] == 0:
                 os.kill(self.pid, 9)
                 os.waitpid(self.pid, 0)
-            self.status = True
+            self.ended = True
             os.close(self.descriptor)

@@ -51,5 +51,5 @@ class SessionTest(FolderTest):
         self.terminal.screen.show = lambda character: None  # a backtrace may contain unknown characters
         while self.terminal.read(PATIENCE):
             pass
-        self.terminal.status = True
+        self.terminal.ended = True
         return os.waitpid(self.terminal.pid, 0)[1]

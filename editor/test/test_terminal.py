@@ -204,7 +204,7 @@ class Terminals(FolderTest):
         self.assertNotIn(1049, self.terminal.screen.modes)
         self.assertIn("no-such-function", self.terminal.screen.text())
         self.assertEqual(os.waitpid(self.terminal.pid, 0)[1], 0)
-        self.terminal.status = True
+        self.terminal.ended = True
 
     def test_the_shell_gets_the_terminal_back(self):
         def modes():

@@ -371,9 +371,7 @@ static Lisp_Object map_extents_primitive(Lisp_Object function, Lisp_Object objec
 }
 
 // (map-extent-children FUNCTION &optional OBJECT FROM TO MAPARG FLAGS PROPERTY VALUE)
-// Like `map-extents', but skip extents inside others.
-// This skips extents that start before FROM, or inside the last visited
-// extent.
+// Like `map-extents', but skip extents that start before FROM, or inside the last visited one.
 static Lisp_Object map_extent_children(Lisp_Object function, Lisp_Object object, Lisp_Object from,
                                        Lisp_Object to, Lisp_Object argument, Lisp_Object flags,
                                        Lisp_Object property, Lisp_Object value)
