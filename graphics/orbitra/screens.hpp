@@ -9,5 +9,5 @@ int help_height();
 // the screen from (corner, corner) on.
 void Title_Page(int corner);
 
-// Lets the user choose a map. Its list fills the orbit window.
+// Lets the user choose from the list of maps, which fills the orbit window.
 void select_from_list(int highlighted);

@@ -11,7 +11,7 @@ struct broken_word {
     segT segment;
     fragS* frag;
     char* word_goes_here;
-    fragS* dispfrag; // the fragment with the jumps; null until the next label
+    fragS* dispfrag; // the fragment with the jumps; set at the next label
     symbolS* add;
     symbolS* sub;
     offsetT addnum;

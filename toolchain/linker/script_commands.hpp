@@ -24,8 +24,7 @@ memory_region* region_of(const output_section_statement* os);
 void lang_check_attributes(const char* letters);
 void reset_memory_regions();
 void reset_load_addresses();
-// Sets the load address of OS: the one after AT, or the section's address if the script sets that,
-// or else the section's address plus the region's load_distance.
+// Sets the load address of OS from AT, its program header or its region.
 void set_load_address(output_section_statement* os, lang_phase_type phase);
 
 struct lang_phdr {
