@@ -1,4 +1,3 @@
-// Copies files into place.
 #pragma once
 
 #include "backups.hpp"

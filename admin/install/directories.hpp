@@ -1,4 +1,3 @@
-// Creates directories and their missing parents.
 #pragma once
 
 #include <string>

@@ -1,4 +1,3 @@
-// Splits path names.
 #pragma once
 
 #include <string>

@@ -279,7 +279,7 @@ static void take_terminal_again()
 
 static void apply_signals()
 {
-    // If a signal comes after this point, the next call applies it.
+    // Clear each flag before acting on it: the next signal may come meanwhile.
     if (was_continued) {
         was_continued = 0;
         if (controlling_console_is_live())

@@ -16,12 +16,11 @@
 const char* initial_console_type;
 bool display_arg_given;
 
-// Options with higher priorities come first; their arguments move with them.
 struct standard_option {
     const char* short_name;
     const char* long_name;
-    int priority;
-    int words;
+    int priority; // options with higher priorities move to the front of the command line
+    int words;    // number of arguments; they move with the option
 };
 
 constexpr standard_option standard_options[] = {

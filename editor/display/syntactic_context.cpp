@@ -43,8 +43,8 @@ struct syntax_scan_state {
 static constinit syntax_scan_state state;
 static constinit syntax_scan_state line_start_state; // at the start of the current line
 
-// States at the starts of earlier lines, the latest first, because highlighting often returns to
-// these lines. They belong to the same region as the current state.
+// Highlighting often returns to earlier lines. These are states at the starts of such lines, the
+// latest first. They belong to the same region as the current state.
 static constinit syntax_scan_state earlier_states[2];
 constexpr int distance_of_earlier_states = 1000;
 

@@ -83,7 +83,7 @@ Menus and help texts show the keys of `global-map' itself, which work on all ter
     (kp-5 . ?5) (kp-6 . ?6) (kp-7 . ?7) (kp-8 . ?8) (kp-9 . ?9)
     (kp-add . ?+) (kp-subtract . ?-) (kp-multiply . ?*) (kp-divide . ?/)
     (kp-decimal . ?.) (kp-separator . ?,) (kp-equal . ?=)
-    ;; Names of Shift and the tab key on displays and terminals.
+    ;; Shift+Tab on X displays and on terminals.
     (ISO_Left_Tab . (shift tab)) (backtab . (shift tab)))
   "Pairs (KEY . SUBSTITUTE): if KEY has no command, it does what SUBSTITUTE does.")
 

@@ -103,7 +103,7 @@ static Lisp_Object current_process_time()
 //   %U and %W week of the year from Sunday or Monday;
 //   %H hour, %k with a blank for a zero, %I and %l of twelve, %p AM or PM;  %M minute, %S second;
 //   %Z time zone, %s seconds since 1970;  %n newline, %t tab, %% percent sign;
-//   %D is %m/%d/%y, %R %H:%M, %T %H:%M:%S, %r %I:%M:%S %p, %c %a %b %d %H:%M:%S %Z %Y.
+//   %D is %m/%d/%y, %R is %H:%M, %T is %H:%M:%S, %r is %I:%M:%S %p, %c is %a %b %d %H:%M:%S %Z %Y.
 // Numbers are padded with zeros; with `_' after the %, with blanks; with `-',
 // not at all.
 static Lisp_Object format_time_string(Lisp_Object format, Lisp_Object time)

@@ -24,7 +24,6 @@ public:
 // Graphics contexts for picture::numbers: each draws the number of its colour.
 inline GC Number_GC[color_slots];
 
-// All pictures that were created.
 inline std::vector<picture*> all_pictures;
 
 // Runs a drawing request in this colour for the pixmaps of the picture.
