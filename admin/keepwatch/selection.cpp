@@ -157,7 +157,7 @@ bool is_match(const sfile& named, int vnode_type)
     const bool is_same_device = Lf->device_known && Lf->device == named.device;
     if (named.is_plain)
         return is_same_device && Lf->inode_kind == inode_number && Lf->inode == named.inode;
-    // Compare the file system first: files on an overlay have other device numbers than the
+    // The file's own device number is not enough: files on an overlay have other numbers than the
     // overlay, and special files and sockets have the numbers of what they represent.
     return Lf->file_system == named.device ||
            (is_same_device && (vnode_type != kernel::VCHR || S_ISCHR(named.mode)));
