@@ -64,8 +64,9 @@ static bool has_several_words(buffer* b, int start)
     return scan_word_position(b, b->point_char, -1) > scan_word_position(b, start, 1);
 }
 
-// Applies the case of WORD to the expansion between START and point. If WORD has some capitals, its first
-// letter becomes a capital; if WORD has only capitals, all letters do.
+// Applies the case of WORD to the expansion between START and point. If WORD has some capitals, the
+// expansion's first letter becomes a capital; if WORD has only capitals, all letters do (but see
+// `abbrev-all-caps').
 static void carry_case_over(buffer* b, Lisp_Object word, int start)
 {
     start = std::min(start, b->point_char);
@@ -168,8 +169,8 @@ static Lisp_Object expand_abbrev()
     return t;
 }
 
-// Whether a word ends at point. Signs outside ASCII, such as dashes, may follow it: typing them expands no
-// abbrev, since their bytes have the syntax of letters.
+// Whether a word ends at point, or only signs outside ASCII, such as dashes, follow it. Typing these signs
+// expands no abbrev, since their bytes have the syntax of letters.
 static bool is_after_word(buffer* b)
 {
     int point = b->point_char;

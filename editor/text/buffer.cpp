@@ -108,8 +108,9 @@ void late_setup_buffer()
 
 constinit forwarded_variable buffer_variables[] = {
     // *The number of bytes of undo information to keep.
-    // A garbage collection forgets the changes of all commands before the one whose
-    // changes exceed this limit. The last command's changes are always kept.
+    // Counting back from the last command, a garbage collection forgets all changes
+    // before the command that exceeds this limit. The last command's changes are
+    // always kept.
     {"undo-threshold", undo_threshold},
     // *The limit in bytes above which the changes that exceed `undo-threshold' are forgotten too.
     {"undo-high-threshold", undo_high_threshold},

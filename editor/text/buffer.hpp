@@ -55,7 +55,7 @@ struct buffer : lcrecord_head, buffer_slots {
     uint32_t visited_mode;       // the file's type and permissions; 0: unknown
     int64_t autosave_failure_time;
     int32_t autosave_modify_count;
-    bool auto_save_begins_anew; // make the next auto-save even if saved_size is negative
+    bool auto_save_begins_anew; // overrides a negative saved_size, which turns auto-saving off
     int32_t window_start_memo;
     static record_type_pair type;
 

@@ -77,9 +77,9 @@ int syntax_scanner::comment_end(int from, int limit, int mask) const
     return -1;
 }
 
-// Usually, the only starter before the ender is the right one. But if there is another delimiter or a string
-// quote between them, the starter may be inside a comment or a string. Then the text is parsed from the start
-// of the definition.
+// Usually, there is one starter before the ender, and it starts the comment. But if there is another delimiter
+// or a string quote between them, the starter may be inside a comment or a string. Then the text is parsed from
+// the start of the definition.
 int syntax_scanner::comment_start(int ender, int limit, int mask)
 {
     int found = -1;

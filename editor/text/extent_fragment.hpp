@@ -35,7 +35,7 @@ struct extent_span_view {
     } flags;
 };
 
-// Whether text with VALUE, which is not nil, as its `invisible' property is hidden.
+// Whether text is hidden if its `invisible' property is VALUE, which is not nil.
 bool is_hidden(Lisp_Object value, Lisp_Object invisibility_spec);
 
 extent_span_view* new_extent_fragment(Lisp_Object buffer_or_string, Lisp_Object frame);

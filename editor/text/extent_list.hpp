@@ -38,7 +38,7 @@ struct extent_info : lcrecord_head {
     static record_type_pair type;
 };
 
-extent_info* object_extent_info(Lisp_Object object); // null if it has no extents
+extent_info* object_extent_info(Lisp_Object object); // null if it has none
 extent_info* object_extent_info_creating(Lisp_Object buffer_or_string);
 const extent_order_list& extent_stack_move(extent_info& info, int place);
 

@@ -129,7 +129,8 @@ static case_action case_action_for(const matched_text& match)
     return some_upper ? case_action::all_caps : case_action::none;
 }
 
-// If several are at one position, U and L apply after the single character: \u\L and \L\u both capitalize.
+// If u or l is at the same position as U or L, it applies to the first character, and U or L to the rest: \u\L
+// and \L\u both capitalize.
 static void apply_case_escapes(Lisp_Object text, const std::vector<case_escape>& escapes,
                                const buffer* b)
 {

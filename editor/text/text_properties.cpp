@@ -146,8 +146,8 @@ struct run_change {
     Lisp_Object object;
     int start, end;
     Lisp_Object property, value;
-    extent* run;  // covers the range and has the value; null: none yet
-    bool changed; // whether anything changed
+    extent* run; // covers the range and has the value; null: none yet
+    bool changed;
 };
 
 static void place_run(run_change& change, extent* e, int start, int end)

@@ -52,7 +52,7 @@ static Lisp_Object restore_change_author(Lisp_Object saved)
 void bind_change_author(change_author next)
 {
     push_unwind_handler(restore_change_author, box_int(int(author)));
-    // Code that runs during a wait has the same author as the code that waits.
+    // Waits of programs, and programs that run during a wait, keep the author.
     if (next == change_author::command || author == change_author::command)
         author = next;
 }
@@ -180,8 +180,8 @@ static Lisp_Object copy_records(Lisp_Object records)
 
 static void note_change_by_program(buffer* b, const change_by_program& change)
 {
-    // Positions in pending_records refer to the present text. In undo_list, newer records may precede the same
-    // ones, whose positions then refer to an older text. So the lists need separate copies.
+    // Positions in pending_records refer to the present text. If undo_list has the same records after newer ones,
+    // their positions there refer to an older text. So the lists need separate copies.
     if (undo_buffer == to_lisp(b)) {
         if (pending_records != nil && ends_with(b->undo_list, pending_records))
             pending_records = copy_records(pending_records);
