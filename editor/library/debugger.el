@@ -20,7 +20,8 @@
            (answer (catch 'debugger (debugger-edit reason))))
       (cond (answer (car answer))
             ((eq (car reason) 'error) (throw 'debugger nil))
-            (t (setq debug-on-next-call debugger-stepping) ; make no calls after this: they would be debugged
+            (t (setq debug-on-next-call debugger-stepping)
+               ;; Now a call would be debugged: `cadr' is a call, but `car' and `cdr' are instructions.
                (if (eq (car reason) 'exit) (car (cdr reason))))))))
 
 (defun debugger-edit (reason)

@@ -170,7 +170,7 @@ With READ, read the file. Otherwise the buffer keeps its text, and counts as mod
       (progn
         (read-visited-file)
         (setq buffer-backed-up (in-temporary-directory-p buffer-file-truename))) ; no backup of temporary files
-    (set-visited-file-modtime '(65535 . 65535)) ; there is no file
+    (set-visited-file-modtime '(65535 . 65535)) ; means that there is no file
     (if (file-exists-p file) (set-visited-file-modtime))
     (unless (string= (buffer-name) (buffer-name-of-file file))
       (rename-buffer (buffer-name-of-file file) t))

@@ -12,7 +12,7 @@
     (when (valid-specifier-tag-p 'x)
       (set-face-property face 'foreground (nth 2 entry) nil '(x color))
       (push (list (car entry) 'foreground (nth 2 entry) (nth 3 entry)) colors-by-background))
-    ;; A terminal has eight colours, on white or on black.
+    ;; A terminal has only eight colours, and its background may be white or black.
     (when (valid-specifier-tag-p 'tty)
       (set-face-property face 'foreground (nth 4 entry) nil '(tty color))
       (if (nth 5 entry) (set-face-property face (nth 5 entry) t nil '(tty mono))))))

@@ -50,7 +50,6 @@
 (if (valid-console-type-p 'x)
     (mapcar '(lambda (file) (load file nil t)) '("scrollbars" "toolbars" "menubars" "selections" "mouse" "x-displays")))
 
-;; Loading a compiled file that is older than its source gives a warning.
 (setq load-warn-when-source-newer t)
 
 ;; The default limits are too small for an interactive editor.

@@ -99,7 +99,7 @@
                       (let ((last-command 'self-insert-command)) (typed (buffer-substring) 5 ?\251)))
                (progn (setq overwrite-mode t) (typed "a\303\251b" 2 ?x))
                (list (letter-beginning 1 "\303\251") (letter-end 1 "\303\251"))
-               (text-in-utf-8 "\303\251\351") (text-in-utf-8 "\303\251")))) ; only if all of it is UTF-8
+               (text-in-utf-8 "\303\251\351") (text-in-utf-8 "\303\251")))) ; one wrong byte makes a text Latin-1
 
 ;; ---- Abbrevs
 

@@ -83,7 +83,7 @@
        (list (match-of (make-string 70000 ?a) "")
              (match-of (concat "\\(" (make-string 40000 ?a) "\\)*") "")))
 
-;; Loops whose body can match an empty text end, and groups keep their last match.
+;; A loop ends even if its body can match an empty text. Groups keep their last match.
 (check-matches
  '(("\\(a*\\)*b" "b" (0 1 0 0))
    ("\\(a*\\)*" "aab" (0 2 0 2))
@@ -97,7 +97,6 @@
    ("a*\\b*-" "aa-" (0 3))
    ("\\(\\(\\)\\)*\\(x*\\)*y" "xy" (0 2 0 0 0 0 0 1))))
 
-;; Longest matches
 (defun posix-match-of (regexp text) (and (posix-string-match regexp text) (match-data)))
 (check "posix functions find the longest match"
        '((0 2) (0 4) (0 4 0 2 2 4) (0 6 4 6 5 6) (0 3))

@@ -96,7 +96,6 @@
                      (copy-specifier s to 'global)
                      (list (cons (car both) (car (cdr both)))
                            (list (specifier-specs to 'global)))))
-                 ;; A copy to the same specifier changes nothing.
                  (equal (specs) (specifier-spec-list (copy-specifier s s)))))))
 
 (check "specifications of killed buffers are removed, those of deleted windows stay"

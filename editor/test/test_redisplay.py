@@ -245,7 +245,7 @@ class Redisplay(unittest.TestCase):
   (ding t))""", 24, 60)[0]
         screen = Screen(24, 60)
         screen.write(part)
-        self.assertEqual(screen.line(16), "5")  # two of its six lines stay in view
+        self.assertEqual(screen.line(16), "5")  # two of the window's six lines stay in view
 
     def test_current_column_is_the_column_of_the_cursor(self):
         parts = self.draw(r"""(erase-buffer) (insert "a\303\251\346\227\245u\314\210\t\320\266\360\237\230\200 a\314\210|") (setq columns nil)
