@@ -262,7 +262,6 @@ static void follow_pointer(Widget w, const pointer_event& event)
     show_chain(w, std::move(chain));
 }
 
-// The open menus. Each one grabs the pointer of its display.
 static constinit Dynarr<Widget> open_menus{};
 
 static void forget_open_menu(const WidgetRec* menu)
@@ -399,7 +398,7 @@ static void drag_action(Widget w, XEvent* event, String*, Cardinal*)
         follow_pointer(w, pointer_event_of(event));
 }
 
-// A click keeps the menu open, and so does a release over a submenu.
+// After a short click, the menu stays open until the user chooses a command or clicks elsewhere.
 static bool release_keeps_menu(Widget w, Time time)
 {
     menu_state& state = state_of(w);

@@ -312,7 +312,7 @@ void line_painter::draw_text(const x_text& text) const
     if (start >= end || !font)
         return;
 
-    // Whether the text covers the cursor, which then shows through.
+    // Whether the text covers the cursor, which must then be drawn again.
     bool crossed = shows_cursor && !text.under_cursor && cursor.width > 0 &&
                    start <= cursor.start && cursor.start < end;
     bool own = shows_cursor && text.under_cursor;
@@ -324,11 +324,10 @@ void line_painter::draw_text(const x_text& text) const
     }
     bool block = cursor_look.focus && cursor_look.bar == 0;
 
-    // The text paints its own background, but only as high as its font.
     bool on_picture = !(own && block) && x_background_pixmap(look.bg_pixmap_instance);
     if (on_picture) {
         x_fill_background(w, text.face_index, start, top, end - start, bottom - top);
-    } else {
+    } else { // the text paints its own background, but only as high as its font
         int above = line.baseline_y - font->ascent_px, below = line.baseline_y + font->descent_px;
         int text_end = std::max(start, text.x - text.offset + text.string.width());
         if (above > top)

@@ -177,8 +177,8 @@ static Lisp_Object x_fill_motif_clipboard(Lisp_Object limit)
         const frame* f = x_frame_of_window(d, owner);
         if (!f)
             return; // another program has just taken it
-        // Motif makes the container's window the owner for a moment. If it used the present owner,
-        // the toolkit would also answer later requests.
+        // The window passed here owns the clipboard for a moment, and the toolkit answers all later
+        // requests to it. So don't pass the text window, whose requests the editor answers.
         uint32_t time = time_in_entry(entry);
         unless_lost<x_motif_clipboard_copy>(d, XtWindow(x_data(f)->container), text, time);
         XSetSelectionOwner(data->display, data->selection.CLIPBOARD, owner, time);
