@@ -90,7 +90,7 @@ Lisp_Object step_frame_cycle(Lisp_Object frame, Lisp_Object frame_type, Lisp_Obj
 Lisp_Object step_frame_cycle_back(Lisp_Object frame, Lisp_Object frame_type,
                                   Lisp_Object device_spec);
 
-// ---- Properties, visibility, titles (frame_properties.cpp)
+// ---- Properties, visibility, titles
 
 Lisp_Object set_frame_properties(Lisp_Object frame, Lisp_Object plist);
 void set_frame_minibuffer_property(frame* f, Lisp_Object value);

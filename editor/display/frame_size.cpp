@@ -18,7 +18,7 @@ static int cached_number(frame* f, frame_value which)
     return is_integer(value) ? std::max(unbox_int(value), 0) : 0;
 }
 
-// Return the pixels that F reserves for the toolbar at SIDE, even if it is not shown.
+// Return the pixels that F reserves for the toolbar at SIDE, even if it has no buttons.
 static int toolbar_size(frame* f, toolbar_position side)
 {
     if (!f->has_toolbars() || f->cached[int(frame_value::top_toolbar_visible_p) + int(side)] == nil)
@@ -114,7 +114,7 @@ static void change_frame_size_now(frame* f, int rows, int cols)
     f->rows = rows;
     f->cols = cols;
     if (is_terminal_frame(f)) {
-        // If the screen is or was larger than the frame, clear it: no window draws the rest.
+        // Clear the screen: it may be larger than the frame, and no window draws the rest.
         f->clear |= f->px_height != rows || f->px_width != cols;
         f->px_height = rows;
         f->px_width = cols;

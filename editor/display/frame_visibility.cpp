@@ -33,7 +33,7 @@ Lisp_Object make_frame_visible(Lisp_Object frame)
 }
 
 // (deiconify-frame &optional FRAME)
-// Show FRAME, by default the selected one, if it is an icon.
+// Show FRAME, by default the selected one, even if it is an icon.
 // Return FRAME.
 static Lisp_Object deiconify_frame(Lisp_Object frame)
 {

@@ -25,7 +25,7 @@ struct text_line {
     screen_line* line;
     int start;
     int position;
-    int next = 0; // where the next line starts
+    int next = 0; // where the next line starts; after the end of the text: there is none
 
     bool shows_text, truncates;
     int hidden_indentation = 0; // lines indented at least this far are hidden; 0: none
@@ -171,7 +171,7 @@ static void end_at_newline(text_line& t)
     if (t.hidden_indentation) {
         int shown = skip_indented_lines(t, t.next);
         if (shown > t.next) {
-            // If the last hidden line has no newline, nothing follows it.
+            // If the last hidden line has no newline, no line follows it.
             t.next = is_line_start(t.b, shown) ? shown : shown + 1;
             if (t.s.cursor == cursor_search::by_position && t.s.cursor_position < t.next)
                 t.s.cursor = cursor_search::next_rune;

@@ -439,7 +439,7 @@ static void check_end_trigger(window* w)
     run_hook_args_in_buffer(as<buffer>(w->shown_buffer), 3, arguments, hook_mode::all);
 }
 
-// The functions may delete other windows. The next redisplay draws the text that they change.
+// The functions of another window may have deleted W. The next redisplay draws what they change.
 static void run_scroll_functions(window* w)
 {
     if (!w->flags.scrolled || !w->live())

@@ -13,7 +13,7 @@
 
 struct console_type_ops;
 
-// ---- The driver (redisplay.cpp)
+// ---- The driver (redisplay.cpp, redisplay_variables.cpp)
 
 void run_redisplay(); // shows new warnings, then runs a pass
 void redisplay_pass();
@@ -85,7 +85,7 @@ bool locate_frame_cursor(frame* f, int* x, int* baseline);
 // the block or gap.
 int locate_pixel_area(const screen_line& line, int pixel, int* next);
 
-// ---- Measuring lines, on the screen or not (line_start_cache.cpp)
+// ---- Measuring lines, on the screen or not (line_start_cache.cpp, vertical_motion.cpp)
 
 void refresh_line_start_cache_range(window* w, int from, int to, bool from_desired_lines);
 // Extend the window's cache of line starts to the line with POSITION, and to CONTEXT more lines on

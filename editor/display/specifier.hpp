@@ -111,7 +111,7 @@ struct specifier : lcrecord_head {
     static record_type_pair type;
 };
 
-// ---- Specifiers (specifier.cpp)
+// ---- Specifiers (specifier.cpp, specifications.cpp)
 
 void register_specifier_type(specifier_type_methods* methods);
 template <const specifier_type_methods& type> Lisp_Object specifier_of_type_p(Lisp_Object x)

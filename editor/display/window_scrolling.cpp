@@ -298,8 +298,8 @@ static Lisp_Object candidate_for_scrolling(Lisp_Object selected)
 
 // (other-window-for-scrolling)
 // Return the window that `scroll-other-window' scrolls.
-// This is a window that shows `other-window-scroll-buffer', or else the next
-// window.
+// In the minibuffer, this is `minibuffer-scroll-window' if that is set. Otherwise it
+// is a window that shows `other-window-scroll-buffer', or else the next window.
 static Lisp_Object other_window_for_scrolling()
 {
     Lisp_Object selected = selected_frame_or_error()->selected_win;
@@ -311,7 +311,8 @@ static Lisp_Object other_window_for_scrolling()
 }
 
 // (scroll-other-window &optional N)
-// Move the text of the next window up by N lines, or by nearly a screenful when N is nil.
+// Move the text of another window up by N lines, or by nearly a screenful when N is nil.
+// See `other-window-for-scrolling'.
 static Lisp_Object scroll_other_window(Lisp_Object n)
 {
     scroll_window_lines(other_window_for_scrolling(), n, 1, errb_mode::signal);
