@@ -10,7 +10,7 @@ using scrub_source = size_t (*)(const char** block);
 
 void do_scrub_begin();
 
-// Writes up to SIZE scrubbed bytes (SIZE >= 16) to TO. Returns their number, 0 at the end.
+// Writes up to SIZE scrubbed bytes (SIZE >= 8) to TO. Returns their number, 0 at the end.
 size_t do_scrub_chars(scrub_source get, char* to, size_t size);
 
 // The character that a backslash and LETTER stand for, as in \n; -1 if there is none.

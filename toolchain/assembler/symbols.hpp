@@ -23,7 +23,7 @@ struct symbolS {
     symbolS* sy_previous;
     fragS* sy_frag; // an O_constant value counts from the start of this fragment
     elf_obj_sy sy_obj;
-    symbolS* sy_twin;  // an awaited symbol and the copy of its present value point to each other
+    symbolS* sy_twin;  // links a sy_awaited symbol and the copy of its present value
     unsigned sy_visit; // number of the present_address() call that set sy_present_address
     addressT sy_present_address;
     bool written;          // handed to the library for output

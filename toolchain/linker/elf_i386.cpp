@@ -74,7 +74,6 @@ static const char* or_null(const std::string& text)
     return text.empty() ? nullptr : keep(text);
 }
 
-// Records the shared objects that the output needs.
 static void record_needed()
 {
     for (const input_statement* entry : file_chain)

@@ -13,7 +13,7 @@ struct bfd_link_needed_list {
 // How a shared object came into the link.
 enum dynamic_lib_link_class : int {
     DYN_NORMAL = 0,
-    DYN_AS_NEEDED = 1, // linked only if something needs it, which nothing has so far
+    DYN_AS_NEEDED = 1, // not linked until something needs it
     DYN_DT_NEEDED = 2, // only another shared object needs it
     DYN_NO_ADD_NEEDED = 4,
     DYN_NO_NEEDED = 8,

@@ -207,7 +207,6 @@ static bool has_exe_suffix(const std::string& name)
                                 strcasecmp(name.c_str() + name.size() - 4, ".dll") == 0);
 }
 
-// Copies the output NAME to NAME.exe.
 static void copy_to_exe(const std::string& name)
 {
     std::string copy = name + ".exe";

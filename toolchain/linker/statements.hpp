@@ -99,7 +99,7 @@ struct output_section_statement : statement {
 struct assignment_statement : statement {
     static constexpr statement_enum kind = lang_assignment_statement_enum;
     etree_type* exp;
-    memory_region* region; // its next free address follows "."; null: the default region
+    memory_region* region; // "." sets its next free address; null: the default region
 };
 
 struct input_statement : statement {

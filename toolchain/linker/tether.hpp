@@ -111,7 +111,6 @@ template <class T> T* make()
 
 const char* keep(std::string_view text);
 
-// The value of an environment variable, or "".
 inline std::string environment(const char* name)
 {
     const char* value = getenv(name);

@@ -18,7 +18,7 @@ struct sb {
     sb(); // an empty string with a block of 32 bytes
     sb(sb&& other) noexcept;
     sb& operator=(sb&& other) noexcept;
-    ~sb(); // frees the block
+    ~sb();
 
     std::string_view text() const { return {ptr, size_t(len)}; }
 };

@@ -77,7 +77,6 @@ static void lower(sb& text)
             text.ptr[i] += 'a' - 'A';
 }
 
-// The byte at INDEX, or 0 after the end.
 static char at(const sb& text, int index)
 {
     return index < text.len ? text.ptr[index] : 0;

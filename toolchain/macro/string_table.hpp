@@ -18,7 +18,7 @@ struct hash_control {
     std::vector<hash_entry> hash_where;
     int hash_sizelog;   // log2 of the number of slots
     uint32_t hash_mask; // number of slots - 1
-    uint32_t hash_full; // the table is rebuilt before more slots than this are taken
+    uint32_t hash_full; // if more slots than this are taken, the next insertion rebuilds the table
     uint32_t deleted;   // slots of deleted entries
 
     // Indexes of hash_stat. After each count of reads comes that of writes.

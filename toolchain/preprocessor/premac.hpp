@@ -47,7 +47,6 @@ bool is_digit(char c);
 int digit_value(char c); // in any base up to 16; 16 if it is no digit
 bool is_white(char c);
 
-// The byte at INDEX, or 0 after the end.
 inline char at(const sb& text, int index)
 {
     return index < text.len ? text.ptr[index] : 0;
