@@ -102,7 +102,7 @@ struct console_type_ops {
     // The size of the first letter of TEXT (`first_letter'). Null: letters of several bytes cannot be shown.
     letter_size (*first_letter_op)(std::string_view text) = nullptr;
     // Draws the runes of a block of LINE from FIRST up to END, or up to the end of the block if END is -1.
-    // CURSOR_START is 0 if the text cursor is elsewhere.
+    // CURSOR_WIDTH is 0 if LINE has no text cursor.
     void (*output_block_op)(window* w, screen_line* line, int block, int first, int end,
                             int start_pixel, int cursor_start, int cursor_width,
                             int cursor_height) = nullptr;

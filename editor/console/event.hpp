@@ -43,7 +43,8 @@ struct event {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
             // The Latin key at the same place of the keyboard as a letter of another script, or 0. It replaces the
-            // letter after a prefix key. In the events for all bytes of a letter but the last, it is in a list.
+            // letter after a prefix key. Each byte of a letter has its own event; in all but the last, this is a list
+            // of the key.
             Lisp_Object in_sequence;
         } key;
         struct {

@@ -43,8 +43,8 @@ bool timeout_pending_p(int id, bool async);
 // For the timer TIMER_ID, which is due: returns the id of its timeout, stores FUNCTION and OBJECT, and arms the timer
 // again if it repeats.
 int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Object* object);
-// Calls the function of a timeout that is due. An error becomes a warning, because it must not end the command that
-// waits, and the call is not repeated.
+// Calls the function of a timeout that is due. An error must not end the command that waits: it becomes a warning, and
+// cancels the timeout.
 void run_timeout(int id, Lisp_Object function, Lisp_Object object, bool async);
 // SECONDS in milliseconds. Signals an error for impossible values.
 int64_t timeout_milliseconds(Lisp_Object seconds, bool zero_allowed);

@@ -18,7 +18,7 @@ void register_variables_event_stream();
 void register_variables_kbd_macro();
 void register_late_variables_event_stream();
 void signal_event_pipe_create(); // at every start
-void tty_event_source_install(); // at every start, unless a window system's is
+void tty_event_source_install(); // at every start
 void kbd_macro_init();           // at every start
 
 void console_type_registry_create();

@@ -237,7 +237,7 @@ static void send(tty_console_data* tty, const char* capability)
         append_capability(tty, capability);
 }
 
-// Asks the terminal to mark pasted texts (tty_input.cpp). Terminals with such sequences ignore unknown ones.
+// Asks the terminal to mark pasted texts (tty_input.cpp). Terminals that use ESC [ ignore unknown sequences.
 static void send_paste_mode(tty_console_data* tty, const char* sequence)
 {
     if (tty->can.move_to && std::strncmp(tty->can.move_to, "\033[", 2) == 0)

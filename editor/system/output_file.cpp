@@ -291,7 +291,7 @@ bool output_file::append_to(const char* path)
 {
     if (own_descriptor(path) >= 0)
         return false; // the caller then uses `create', which appends to own descriptors
-    // Created at once if necessary: another program may create the same file at this moment.
+    // A missing file is created with O_APPEND, too: another program may do the same at this moment.
     auto open = [=](int flags) { return os_open(path, flags, 0666); };
     owned_descriptor(open_or_make(open, O_WRONLY | O_APPEND | O_NONBLOCK | O_NOCTTY))
         .swap(descriptor);
