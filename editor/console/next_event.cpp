@@ -77,7 +77,7 @@ static Lisp_Object enqueue_eval_event(Lisp_Object function, Lisp_Object object)
     return queue_event(event_type_code::eval, nil, function, object);
 }
 
-// ---- Is there anything?
+// ---- Pending input
 
 bool command_event_is_queued()
 {

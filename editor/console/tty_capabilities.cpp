@@ -107,7 +107,7 @@ static void bind_function_keys(Lisp_Object keymap)
             bind_function_key(keymap, row.other);
 }
 
-// ---- Everything
+// ---- Reading an entry
 
 static bool load_entry(const char* terminal_type)
 {

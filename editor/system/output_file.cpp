@@ -318,7 +318,7 @@ bool output_file::make_room(int64_t size)
     return false;
 }
 
-// Files in /proc take each write for a whole text, so short texts are written at once.
+// Files in /proc take each write for a whole text, so short texts go out in one write.
 bool output_file::write(const void* data, size_t size)
 {
     constexpr size_t short_text = 65536;
