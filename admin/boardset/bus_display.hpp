@@ -14,7 +14,6 @@ int ca_print_mca(int key, bool is_long, unsigned devconfig);
 // Prints the configuration records of an EISA slot.
 void ca_eisa_parse_nvm(int slot, const unsigned char* data, size_t length);
 
-// Describes a PCI class code in words.
 std::string describe_pci_class(unsigned class_code);
 
 // The company with a PCI vendor ID, or "Unknown vendor".

@@ -18,7 +18,7 @@ struct command {
     int category;      // index of its heading in the help
     argument_style style;
     int fewest, most;       // number of arguments
-    int message;            // number in the message catalogue of the text that starts each error
+    int message;            // catalogue number of the text that starts each error
     const char* start_text; // used without a catalogue; nullptr: "the ... command has failed"
     int (*work)(const word_list& arguments); // returns 0 or a failure; nullptr: the command quits
     const char* failure;                     // appended to the errors of work()

@@ -92,7 +92,6 @@ public:
         return 0;
     }
 
-    // Adds a section for a note.
     version_note* add_note()
     {
         Elf_Scn* names = elf_getscn(elf, names_index);

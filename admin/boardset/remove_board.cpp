@@ -127,8 +127,8 @@ static bool is_net_instance(const std::string& element)
     return element.starts_with("net") && whole_number(element.substr(3));
 }
 
-// Removes a board whose installation was interrupted before its driver was recorded. So the
-// driver's package stays in the link kit.
+// Removes a board whose installation was interrupted before its driver was recorded. The driver's
+// package stays in the link kit, because its name is unknown.
 static bool remove_unfinished(const removal& board, const std::vector<int>& keys)
 {
     remove_interface(board.element);

@@ -137,7 +137,6 @@ void close_pipes()
     }
 }
 
-// Sends one request and reads its answer.
 bool exchange(int operation, const char* path, answer_head& result, void* answer, int answer_length)
 {
     const request_head head{operation, static_cast<int>(std::strlen(path)) + 1};

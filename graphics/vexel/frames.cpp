@@ -54,8 +54,7 @@ static void start_picture(const rectangle& part)
     print_info();
 }
 
-// The first zoom keeps the whole picture in the other slot. Later zooms replace the whole picture,
-// and keep the one of the first zoom.
+// The first zoom uses slot 1, so that slot 0 keeps the whole picture. Later zooms use slot 0.
 void zoom_to(const rectangle& part)
 {
     frame = (maxframe + 1) % 2;

@@ -313,8 +313,8 @@ void count_packet(u_char* saved, const pcap_pkthdr* header, const u_char* bytes)
     handle_packet(saved, header, bytes);
 }
 
-// Waits for the last packets after an interruption or the loss of the device: the kernel delivers
-// packets in blocks, and a block that is not full only after the read timeout. A second
+// Waits for the last packets after an interruption or the loss of the device. The kernel delivers
+// packets in blocks; one that is not full arrives only after the read timeout. A second
 // interruption ends the wait.
 void handle_remaining_packets(pcap_dumper_t* saved)
 {

@@ -8,8 +8,7 @@
 
 // If there is no client and none can connect any more, the loop ends after this time without input.
 constexpr timeval idleLimit{300, 0};
-// While clients can connect, the loop checks this often whether the other end of the nexus still
-// exists.
+// Otherwise, the loop checks this often whether the other end of the nexus still exists.
 constexpr timeval lookInterval{15, 0};
 
 void ConnectionList::add(std::unique_ptr<SelectAction> action)

@@ -37,7 +37,6 @@ public:
 
     // Other clients wait for a slow one only if it has more unsent data than this.
     static constexpr std::size_t mostUnsent = 16 << 20;
-    // Whether this client has unsent data.
     bool hasUnsent(Socket* client) const { return unsent.contains(client); }
     // Sends what the client accepts at once, and waits while more bytes than `most` are left.
     void sendToClient(Socket* client, std::size_t most = mostUnsent, int flags = 0);

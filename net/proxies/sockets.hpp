@@ -69,7 +69,6 @@ private:
 // data is unsent, because the kernel keeps trying for a quarter of an hour.
 bool hasVanished(int connection);
 
-// Whether an address is one of this machine's own.
 bool isOfThisHost(in_addr address);
 
 class ServerSocket {

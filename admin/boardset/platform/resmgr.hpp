@@ -39,7 +39,7 @@ int RMcopyparam(int from, int to, const std::string& parameter);
 
 int RMdelvals(int key, const std::string& parameter);
 
-// Gets the next key, from 0 on. Returns ENOENT after the last.
+// Replaces key by the next higher one; 0 gives the first. Returns ENOENT after the last.
 int RMnextkey(int& key);
 int RMnewkey(int& key);
 int RMdelkey(int key);

@@ -87,8 +87,8 @@ void mounted_paths::add_path(const mounted& mount, const std::string& path, addr
              std::string_view(path).substr(slash + 1));
 }
 
-// Returns the vnode of a directory on a file's path, or 0 for "/" if the file system is mounted
-// elsewhere.
+// Returns the vnode of a directory on a file's path; 0 for "/", unless the file system is mounted
+// there.
 address mounted_paths::directory_node(const mounted& mount, std::string_view path)
 {
     std::string_view top = mount.facts.directory;
