@@ -55,20 +55,11 @@ void define_primitive(subr* record)
     as_symbol(intern_static_name(record->name)).function = to_lisp(record);
 }
 
-void define_forwarded_variable(const char* name, symbol_value_forward* record, size_t size)
-{
-    record->head.type = &symbol_value_forward::type.type;
-    // For example, in a program with the address sanitizer, a record on the heap is too high for a Lisp word.
-    if (reinterpret_cast<uintptr_t>(record) > value_mask)
-        record =
-            static_cast<symbol_value_forward*>(std::memcpy(alloc_lisp_memory(size), record, size));
-    as_symbol(intern_static_name(name)).value = to_lisp(record);
-}
-
 void define_forwarded_variable_array(forwarded_variable* first, size_t count)
 {
     for (forwarded_variable* row = first; row < first + count; ++row) {
-        define_forwarded_variable(row->name, &row->record, sizeof row->record);
+        row->record.head.type = &symbol_value_forward::type.type;
+        as_symbol(intern_static_name(row->name)).value = to_lisp(&row->record);
         value_kind kind = row->record.kind;
         if (kind == value_kind::object || kind == value_kind::const_object ||
             kind == value_kind::const_specifier)

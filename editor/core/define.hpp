@@ -297,7 +297,6 @@ struct forwarded_variable {
     }
 };
 
-void define_forwarded_variable(const char* name, symbol_value_forward* record, size_t size);
 void define_forwarded_variable_array(forwarded_variable* first, size_t count);
 template <size_t N> void define_forwarded_variables(forwarded_variable (&table)[N])
 {
