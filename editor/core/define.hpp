@@ -58,7 +58,7 @@ inline void define_error_symbol(symbol_global& global, const char* message, Lisp
 //         {"if", if_form, special_form(2)},            // gets the unevaluated argument list
 //     };
 //
-// The function's type gives the maximum number of arguments. By default, all fixed ones are required.
+// The function's type gives the maximum number of arguments. If there is a maximum, all are required by default.
 
 constexpr int special_form_arguments = -1;
 constexpr int any_arguments = -2;

@@ -205,7 +205,7 @@ static void adjust_symbols(const elf_view& fresh, const Elf64_Shdr& table,
     }
 }
 
-// Restores the words of .data that the dynamic linker sets at each start, as in the old file.
+// The dynamic linker sets some words of .data at each start. Copies them from the old file.
 static void restore_relocated(const elf_view& old, const elf_view& fresh,
                               const Elf64_Shdr& relocations, const Elf64_Shdr& data)
 {

@@ -196,7 +196,7 @@ void end_if_signalled()
     }
     remind_after(0);
     if (ending_signal == SIGHUP && is_used_at_other_terminals()) {
-        install_signal_handler(SIGHUP, SIG_IGN); // the terminal that could hang up is closed
+        install_signal_handler(SIGHUP, SIG_IGN); // the terminal that sends it is closed
         ending_signal = 0;
         return;
     }

@@ -41,7 +41,7 @@ static void store_cached(Lisp_Object symbol, symbol_value_buffer_local& local, L
         local.current_value = value;
 }
 
-// If the cache is a native variable, it must be able to hold the value for every buffer.
+// A native variable cannot hold every value.
 static void check_storable(Lisp_Object symbol, const symbol_value_buffer_local& local,
                            Lisp_Object value)
 {

@@ -96,7 +96,7 @@ static void run_steps(std::span<const start_up_step> steps)
     current_line = handle_early_options(argc, argv, table.supports_displays);
 
     run_steps(table.first);
-    if (!initialized) // in a dumped program, dump-quill has set it
+    if (!initialized) // else `dump-quill' has done so
         set_memory_limit_warning(nullptr, memory_warning_text);
     run_steps(initialized ? table.dumped : table.undumped);
     run_steps(table.last);

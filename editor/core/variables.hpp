@@ -88,7 +88,7 @@ extern slot_family console_slot_family; // console/
 
 // The current value, or the unbound marker if the variable is void.
 Lisp_Object symbol_current_value(Lisp_Object symbol);
-// The current value, or nil if the variable is void, as it is without the layer that defines it.
+// The current value, or nil if the variable is void, as in a program without the layer that defines it.
 inline Lisp_Object symbol_value_or_nil(Lisp_Object symbol)
 {
     Lisp_Object value = symbol_current_value(symbol);

@@ -37,7 +37,6 @@ Lisp_Object apply_to_list(Lisp_Object function, Lisp_Object arguments);
 // An unwind handler: makes the buffer current again unless it was killed.
 Lisp_Object set_buffer_if_live(Lisp_Object buffer);
 
-// Makes B current during the call.
 Lisp_Object call_lisp_in_buffer(buffer* b, int count, Lisp_Object* function_and_arguments);
 
 // After an error, these functions queue a warning that begins with WARNING_TEXT (may be null), and

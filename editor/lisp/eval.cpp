@@ -477,8 +477,7 @@ static Lisp_Object restore_autoload_undo(Lisp_Object saved)
     autoload_undo_list = saved;
     for (; is_cons(entries); entries = cdr_of(entries)) {
         Lisp_Object entry = car_of(entries);
-        if (cdr_of(entry) == nil &&
-            is_list(car_of(entry))) // else a symbol whose definition was nil
+        if (cdr_of(entry) == nil && is_list(car_of(entry))) // an old definition can be nil too
             set(symbols.features, car_of(entry));
         else
             fset(car_of(entry), cdr_of(entry));

@@ -609,7 +609,6 @@ static Lisp_Object lower_depth(Lisp_Object which)
     return nil;
 }
 
-// Reads an object inside a backquote.
 static Lisp_Object read_in_backquote(Lisp_Object source, bool in_parentheses)
 {
     int depth = binding_depth();
