@@ -218,8 +218,8 @@ static void add_specification(Lisp_Object x, Lisp_Object locale, Lisp_Object ins
 // (add-spec-to-specifier SPECIFIER INSTANTIATOR &optional LOCALE TAG-SET HOW-TO-ADD)
 // Add a specification to SPECIFIER: in LOCALE, its value comes from INSTANTIATOR.
 // LOCALE is `global', the default, or a device, frame, window or buffer. TAG-SET
-// is a tag or a list of tags; the specification applies only to devices that
-// match all of them. HOW-TO-ADD says what happens to other specifications:
+// is a tag or a list of tags: only devices that match all of them use the
+// value. HOW-TO-ADD says what happens to other specifications:
 //   `prepend', `append'      keep them; put this one before or after those of the same locale
 //   `remove-tag-set-prepend' the same, but remove those with the same tags; this is the default
 //   `remove-tag-set-append'

@@ -30,7 +30,7 @@ struct specifier_type_methods {
     Lisp_Object specifier_type_symbol{0}; // filled in at start-up
 };
 
-// Values that every window or frame caches. A change of the specification updates them.
+// Values of specifiers that every window or frame caches. Changing the specifier updates them.
 enum class window_value {
     current_display_table,
     modeline_shadow_thickness,
