@@ -13,8 +13,8 @@ struct column {
 void StartList(std::vector<column> columns);
 void AddToList(std::vector<std::string> values);
 
-// Prints the reply: the list, or the pending errors, which are then cleared. The command loop calls
-// it after every command.
+// For front ends, prints the collected list or the pending errors. Then clears both. The command loop
+// calls it after every command.
 void EndList();
 
 // Adds the empty list { } for front ends, which wait for one. Returns false in other modes, where

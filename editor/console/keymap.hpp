@@ -76,7 +76,7 @@ template <class Function> Lisp_Object for_keymap_and_parents(Lisp_Object map, Fu
 
 // ---- Looking keys up (key_lookup.cpp)
 
-// The active keymaps for an event chain, a vector of keys or nil, the global one last.
+// Returns the active keymaps, the global one last. The argument is an event chain, a vector of keys, or nil.
 std::vector<Lisp_Object> all_relevant_keymaps(Lisp_Object event_or_keys);
 Lisp_Object lookup_key_events(Lisp_Object event_chain, bool accept_default);
 Lisp_Object lookup_in_translation_map(Lisp_Object event_chain, bool use_key_translation_map);

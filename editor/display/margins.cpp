@@ -59,7 +59,7 @@ static void place_whitespace_glyphs(margin& m, int& outer_room, int& inner_room)
 
 static void place_inside_glyphs(margin& m, int& outer_room, int inner_room)
 {
-    // The inside glyphs follow if one with the layout `whitespace' had to move to the outer area.
+    // If a `whitespace' glyph is in the outer area, the inside glyphs go there too.
     int wanted_room = total_width(m, margin_place::outer_whitespace) > 0 ? 0 : inner_room;
     int total = 0;
     for_each_of(m, glyph_layout::inside_margin,

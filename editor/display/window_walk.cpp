@@ -175,9 +175,10 @@ struct window_walk {
     {
         return next_window(window, box_bool(minibuffers), all_frames, t);
     }
-    // These return true when BEST is the answer.
+    // Both return true when BEST is the answer.
     bool visit_from(Lisp_Object first);
     bool visit(Lisp_Object window);
+
     void leave_frame(frame* f);
     bool remove_dedicated_frame(window* w);
     void remove_buffer(window* w);

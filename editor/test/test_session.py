@@ -135,7 +135,7 @@ class Session(SessionTest):
         path = self.write("text", "one\n")
         self.start(path)
         self.type('x M-: (execute-kbd-macro "\\C-xk\\r") RET', "xone")
-        self.type("y", "xyone")  # the macro has ended with the question
+        self.type("y", "xyone")  # the end of the macro has cancelled the question
         self.type("C-x ( C-x k RET", "kill anyway?")
         self.type("yes RET C-x )", "*scratch*")
         self.type(f"C-x C-f {path} RET", "---- text", "one")

@@ -58,7 +58,7 @@ inline bool takes_one_byte(const unsigned char* instruction)
            (*instruction != rx_literal || instruction[1] == 1);
 }
 
-// Whether the one character that INSTRUCTION matches may be outside ASCII, with whole_letters.
+// With whole_letters: whether INSTRUCTION, which matches one character, can match one outside ASCII.
 inline bool may_take_letter(const unsigned char* instruction)
 {
     return *instruction != rx_literal && (*instruction != rx_set || instruction[2] > 0);

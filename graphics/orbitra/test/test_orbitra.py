@@ -185,7 +185,7 @@ class OnDisplay(FolderTest):
         self.assertEqual((len(rows[0]), len(rows)), (490, 390))
         self.assertEqual(comments[15], "# Map name = Dorband Double Logistic mapindex=9")
         self.assertEqual(comments[1], "# min_x=0.000000  a_rng=1.000000  max_x=1.000000")
-        # After the scenes, its own settings are restored.
+        # The scenes on the title page have not changed the map's settings.
         self.assertEqual(comments[0], "# settle=256  dwell=256 delta=0.001000 cdelta=0.050000")
 
     def test_there_is_always_a_window(self):
