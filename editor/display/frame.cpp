@@ -707,7 +707,7 @@ constinit forwarded_variable frame_variables[] = {
     {"mouse-enter-frame-hook", mouse_enter_frame_hook},
     // Functions called with the frame that the mouse has left.
     {"mouse-leave-frame-hook", mouse_leave_frame_hook},
-    // Functions called with each frame that appears on the screen.
+    // Functions called with a frame that appears on the screen, or is covered or uncovered there.
     {"map-frame-hook", map_frame_hook},
     // Functions called with each frame that disappears from the screen.
     {"unmap-frame-hook", unmap_frame_hook},

@@ -116,7 +116,7 @@ using pending_items = Dynarr<pending_item>;
 struct line_rest {
     pending_items items;
     int32_t glyphs_shown; // glyphs of extents at this position that were already shown
-    bool cursor;          // the first rune gets the cursor, because hidden text before it has it
+    bool cursor;          // the first rune shows the cursor, which is in hidden text before it
 
     bool empty() const { return items.cur == 0 && glyphs_shown == 0 && !cursor; }
     void clear()

@@ -204,8 +204,8 @@ static bool can_be_replaced(const char* path, const char* file)
 
 // (rename-file FILE NEWNAME &optional OK-IF-ALREADY-EXISTS)
 // Give FILE the name NEWNAME, or move it to NEWNAME if that is a directory.
-// It is an error if there is such a file already, unless OK-IF-ALREADY-EXISTS
-// is non-nil; if that is an integer, ask first.
+// It is an error if the new name exists, unless OK-IF-ALREADY-EXISTS is non-nil;
+// if that is an integer, ask first.
 static Lisp_Object rename_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok)
 {
     check_string(file);
@@ -257,8 +257,8 @@ template <class Create> static bool create_link(const char* path, Create create)
 
 // (add-name-to-file FILE NEWNAME &optional OK-IF-ALREADY-EXISTS)
 // Give FILE the additional name NEWNAME.
-// It is an error if there is such a file already, unless OK-IF-ALREADY-EXISTS
-// is non-nil; if that is an integer, ask first.
+// It is an error if NEWNAME exists, unless OK-IF-ALREADY-EXISTS is non-nil; if
+// that is an integer, ask first.
 static Lisp_Object add_name_to_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok)
 {
     check_string(file);
@@ -278,9 +278,8 @@ static Lisp_Object add_name_to_file(Lisp_Object file, Lisp_Object new_name, Lisp
 
 // (make-symbolic-link FILE LINKNAME &optional OK-IF-ALREADY-EXISTS)
 // Make LINKNAME a symbolic link that refers to FILE.
-// A relative FILE stays relative. It is an error if there is such a file
-// already, unless OK-IF-ALREADY-EXISTS is non-nil; if that is an integer, ask
-// first.
+// A relative FILE stays relative. It is an error if LINKNAME exists, unless
+// OK-IF-ALREADY-EXISTS is non-nil; if that is an integer, ask first.
 static Lisp_Object make_symbolic_link(Lisp_Object file, Lisp_Object link_name, Lisp_Object ok)
 {
     check_string(file);

@@ -184,8 +184,8 @@ static bool is_on_server(int file)
                                                     long(system.f_type)) != std::end(servers);
 }
 
-// Whether another program has the file open for writing, as servers have their logs. FILE is closed meanwhile,
-// because its descriptor would count as well.
+// Whether another program has the file open for writing, as servers have their logs. FILE is closed for the check,
+// because its descriptor would count as well. It is only opened again if the result is true.
 static bool others_write_to(owned_descriptor& file)
 {
     auto open_again = [](int known, int flags) {

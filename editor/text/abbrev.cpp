@@ -148,7 +148,7 @@ static void replace_by_expansion(buffer* b, word_before_point word)
 
 // (expand-abbrev)
 // Replace the abbrev before point with its expansion.
-// Return t if there was one.
+// Return t if the text changed.
 static Lisp_Object expand_abbrev()
 {
     buffer* b = current_buffer_record;
@@ -185,7 +185,7 @@ static bool is_after_word(buffer* b)
 
 // (expand-typed-abbrev)
 // Replace the abbrev that ends at point with its expansion, if `abbrev-mode' is on.
-// This is for keys that end a word. Return t if there was an abbrev.
+// This is for keys that end a word. Return t if the text changed.
 Lisp_Object expand_typed_abbrev()
 {
     buffer* b = current_buffer_record;

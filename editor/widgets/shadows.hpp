@@ -8,8 +8,8 @@ constexpr Pixel unset_pixel = Pixel(-1); // a colour to compute
 struct shadow_pixels {
     Pixel top, bottom;
 };
-// Return WANTED, with shades of BACKGROUND for colours that are unset or equal to FOREGROUND or
-// BACKGROUND. If a colour is BACKGROUND even then, the screen has no shades.
+// Return WANTED, but replace colours that are unset, or equal to FOREGROUND or BACKGROUND, by shades
+// of BACKGROUND. On a screen without shades, a colour may still be BACKGROUND.
 shadow_pixels shadows_of(Widget widget, Pixel foreground, Pixel background, shadow_pixels wanted);
 
 // Return BACKGROUND with its components multiplied by FACTOR, or FALLBACK on failure.

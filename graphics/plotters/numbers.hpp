@@ -18,7 +18,6 @@ inline int pixel_at(double value, double min, double range, int size)
     return place >= 0 && place < size ? int(place) : -1;
 }
 
-// Doubles a setting, unless the result would be too large for an int. 0 becomes 1.
 inline int doubled(int value)
 {
     return value > INT_MAX / 2 ? value : std::max(1, value * 2);

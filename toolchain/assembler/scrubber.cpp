@@ -191,7 +191,7 @@ static int escaped_character(raw_input& input)
         return control;
     auto is_octal = [](int c) { return c >= '0' && c <= '7'; };
     if (!is_octal(byte)) {
-        if (isalnum(byte)) // may be meant as a macro parameter, which is replaced only later
+        if (isalnum(byte)) // perhaps a macro parameter, which would be replaced too late
             warn_in_source(input.lines_left(), "unknown escape in a character");
         return byte;
     }
