@@ -225,7 +225,7 @@ static void end_when_full(text_line& t)
         s.cursor = cursor_search::ended;
     } else {
         if (s.pending->cur > 0)
-            ++s.position; // a part of the character here is visible: the glyph is for the next one
+            ++s.position; // this character is partly visible: the glyph stands for the text after it
         s.pending->clear();
         t.next = scan_to_newline_quiet(t.b, t.position, 1);
         if (t.next == t.b->zv_char && !is_line_start(t.b, t.next))

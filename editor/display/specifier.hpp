@@ -122,7 +122,6 @@ specifier* specifier_argument(Lisp_Object x);
 Lisp_Object make_specifier(Lisp_Object type);
 Lisp_Object new_specifier(const specifier_type_methods& methods);
 void set_specifier_fallback(Lisp_Object specifier, Lisp_Object fallback);
-// Return a new specifier with VALUE as its fallback.
 Lisp_Object make_specifier_with_fallback(Lisp_Object type, Lisp_Object value);
 // These are Lisp functions, too. Their documentation describes nil arguments.
 Lisp_Object add_spec_to_specifier(Lisp_Object specifier, Lisp_Object instantiator,

@@ -332,44 +332,44 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
             if (!pop_variable(constant(opcode - 16)))
                 break;
             continue;
-        case 57: // symbolp
+        case 57:
             need(1);
             *top = box_bool(is_symbol(*top));
             continue;
-        case 58: // consp
+        case 58:
             need(1);
             *top = box_bool(is_cons(*top));
             continue;
-        case 59: // stringp
+        case 59:
             need(1);
             *top = box_bool(is_string(*top));
             continue;
-        case 60: // listp
+        case 60:
             need(1);
             *top = box_bool(is_list(*top));
             continue;
-        case 61: { // eq
+        case 61: {
             Lisp_Object b = pop_second();
             *top = box_bool(*top == b);
             continue;
         }
-        case 63: // not
+        case 63:
             need(1);
             *top = box_bool(*top == nil);
             continue;
-        case 64: // car
+        case 64:
             need(1);
             if (!is_cons(*top))
                 break;
             *top = car_of(*top);
             continue;
-        case 65: // cdr
+        case 65:
             need(1);
             if (!is_cons(*top))
                 break;
             *top = cdr_of(*top);
             continue;
-        case 66: { // cons
+        case 66: {
             Lisp_Object b = pop_second();
             *top = cons(*top, b);
             continue;
@@ -377,13 +377,13 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         case 67 ... 70: // list1 to list4
             combine(opcode - 66, list);
             continue;
-        case 83: // sub1
+        case 83:
             need(1);
             if (!is_integer(*top))
                 break;
             *top = box_int(unbox_int(*top) - 1);
             continue;
-        case 84: // add1
+        case 84:
             need(1);
             if (!is_integer(*top))
                 break;
@@ -417,11 +417,11 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
             if (on_integers([](int a, int b) { return box_int(a + b); }))
                 continue;
             break;
-        case 95: // mult
+        case 95:
             if (on_integers([](int a, int b) { return box_int(int64_t(a) * b); }))
                 continue;
             break;
-        case 166: // rem
+        case 166:
             if (top > bottom && *top != box_int(0) &&
                 on_integers([](int a, int b) { return box_int(a % b); }))
                 continue;
@@ -460,32 +460,32 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
                 break;
             continue;
         }
-        case 135: // return
+        case 135:
             need(1);
             value_stack_top = frame;
             if (__builtin_expect(binding_depth() != entry_depth, 0))
                 signal_error_formatted("binding stack not balanced (serious byte compiler bug)");
             return *top;
-        case 136: // discard
+        case 136:
             pop();
             continue;
-        case 137: // dup
+        case 137:
             need(1);
             push(*top);
             continue;
-        case 162: // car-safe
+        case 162:
             need(1);
             *top = is_cons(*top) ? car_of(*top) : nil;
             continue;
-        case 163: // cdr-safe
+        case 163:
             need(1);
             *top = is_cons(*top) ? cdr_of(*top) : nil;
             continue;
-        case 167: // numberp
+        case 167:
             need(1);
             *top = box_bool(is_integer(*top) || is_float(*top));
             continue;
-        case 168: // integerp
+        case 168:
             need(1);
             *top = box_bool(is_integer(*top));
             continue;
@@ -520,7 +520,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
             unwind_to_depth(depth);
             break;
         }
-        case 56: { // nth
+        case 56: {
             Lisp_Object list = pop_second();
             *top = nth_element(*top, list);
             break;
@@ -540,7 +540,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         case 84:
             *top = plus_one(*top);
             break;
-        case 85: { // =
+        case 85: {
             Lisp_Object b = pop_second();
             *top = box_bool(arith_compare(*top, b, comparison::equal));
             break;
@@ -549,7 +549,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
             need(1);
             *top = arith_accumulate(operation::subtract, 1, top);
             break;
-        case 114: // read-char
+        case 114:
             push(call_lisp_0(symbols.read_char));
             quit_check();
             break;
@@ -569,7 +569,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         case 140:
             push_saved_restriction();
             break;
-        case 141: { // catch
+        case 141: {
             Lisp_Object form = pop_second();
             *top = catch_form(*top, form);
             break;
@@ -577,16 +577,16 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         case 142: // unwind-protect
             push_unwind_handler(run_clean_up_forms, pop());
             break;
-        case 143: // condition-case
+        case 143:
             need(3);
             top -= 2;
             *top = condition_case_core(top[1], *top, top[2]);
             break;
-        case 144: // temp-output-buffer-setup
+        case 144:
             need(1);
             *top = set_up_temp_output(*top);
             break;
-        case 145: { // temp-output-buffer-show
+        case 145: {
             Lisp_Object value = pop_second();
             if (!is<buffer>(*top) || binding_depth() == entry_depth)
                 bad_code("no temporary buffer to show");

@@ -22,7 +22,7 @@ static constinit struct {
         set_buffer_modtime{"set-buffer-modtime"}, file_newer_than_file_p{"file-newer-than-file-p"};
 } symbols;
 
-// The two halves have 32 bits. If all are set, the file did not exist.
+// The time is UINT32_MAX if the file did not exist.
 static int64_t recorded_time(Lisp_Object halves)
 {
     uint32_t seconds = time_halves(halves);

@@ -389,7 +389,7 @@ struct place {
     unsigned line;
 };
 
-place token_start; // where the last token begins
+place token_start;
 std::optional<token> looked_at;
 
 token scan()
