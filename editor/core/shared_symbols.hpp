@@ -1,4 +1,4 @@
-// Symbols that many modules compare with, each interned once.
+// Symbols for all modules, each interned once.
 #pragma once
 
 #include "core/define.hpp"
