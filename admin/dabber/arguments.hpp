@@ -1,4 +1,3 @@
-// Parses the command line.
 #pragma once
 
 #include "patch_request.hpp"

@@ -102,7 +102,7 @@ static void open_console(console* c, Lisp_Object props)
 static void close_console(console* c)
 {
     tty_console_data* tty = tty_data(c);
-    if (tty->has_saved_modes) // opening its device has failed
+    if (tty->has_saved_modes) // only if opening the device has failed
         tty_restore_modes(c);
     tty_flush_output(c);
     if (!tty->is_stdio)

@@ -221,8 +221,8 @@ static void add_specification(Lisp_Object x, Lisp_Object locale, Lisp_Object ins
 // is a tag or a list of tags: only devices that match all of them use the
 // value. HOW-TO-ADD says what happens to other specifications:
 //   `prepend', `append'      keep them; put this one before or after those of the same locale
-//   `remove-tag-set-prepend' the same, but remove those with the same tags; this is the default
-//   `remove-tag-set-append'
+//   `remove-tag-set-prepend' (the default), `remove-tag-set-append'
+//                            the same, but remove those with the same tags
 //   `remove-locale'          remove those of the same locale
 //   `remove-locale-type'     remove those of all locales of the same type
 //   `remove-all'             remove all

@@ -33,7 +33,7 @@ static bool includes(Lisp_Object variable, Lisp_Object conditions)
     return false;
 }
 
-// So that an error in a stack trace or in the debugger does not start them again.
+// Without this, an error in a stack trace or in the debugger would start them again.
 static void bind_debugger_variables_to_nil()
 {
     for (const symbol_global* symbol : {&symbols.debug_on_error, &symbols.stack_trace_on_error,

@@ -77,7 +77,7 @@ static bool take_identity(int from, int to, const struct stat& old)
     return take_owner(to, old) && take_permissions(to, old) && copy_attributes(from, to);
 }
 
-// Only its owner can read TO. This admits those who can read FROM, if TO can get the same group and access list.
+// Lets those who can read FROM also read TO, if TO can get the same group and access list.
 static void admit_readers(int from, int to)
 {
     struct stat old;

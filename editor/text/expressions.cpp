@@ -124,7 +124,7 @@ class expression_scanner {
         }
     }
 
-    // ---- Backward: `at' is the position after the next character
+    // ---- Backward: the next character is the one before `at'
 
     progress symbol_backward()
     {

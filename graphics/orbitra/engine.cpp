@@ -97,7 +97,7 @@ static point initial_point()
     return start;
 }
 
-// Shows the finished orbit, and clears the hidden picture in which the next one is drawn.
+// Shows the finished orbit, and clears the hidden picture for the next orbit.
 static void next_animation_frame()
 {
     repaint(pixtra, xmargin, ymargin, orbit_area.width, orbit_area.height);

@@ -116,7 +116,7 @@ void print_identity(Packet body, int length)
     print_page_list(body, count);
 }
 
-// Prints a request for lost operations, or the reply, with the owner, page and numbers of these.
+// Prints a request for lost operations, or the reply with these operations.
 void print_repair(Packet body, int length, bool is_reply)
 {
     constexpr int fixed = 20;

@@ -10,7 +10,7 @@
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
-// Ends a connection. The main loop then reads this end, and removes the client or nexus.
+// Ends a connection. The main loop then reads end of file, and removes the client or nexus.
 static void disconnect(Socket* peer)
 {
     shutdown(peer->getFD(), SHUT_RDWR);
