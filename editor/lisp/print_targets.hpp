@@ -3,8 +3,8 @@
 
 #include "core/object.hpp"
 
-// Returns the target for a Lisp STREAM argument. nil means the value of `standard-output'. t means the selected
-// frame, or standard output (nil) in batch mode and if there is no frame.
+// Returns the target for a Lisp STREAM argument. nil means the value of `standard-output', and t the selected
+// frame. In batch mode, or without a frame, the result is nil: standard output.
 Lisp_Object resolve_print_target(Lisp_Object stream);
 // A stream that collects text and writes it to TARGET in blocks.
 Lisp_Object print_stream_open(Lisp_Object target);

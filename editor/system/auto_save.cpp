@@ -136,9 +136,10 @@ static void choose_files_for_notes()
 {
     if (gc_in_progress || as_symbol(symbols.auto_save_notes).function == unbound_marker)
         return;
-    Lisp_Object original = current_buffer(); // `save-excursion' does not restore it at the end
+    // When the editor ends, `save-excursion' does not restore the current buffer.
+    Lisp_Object original = current_buffer();
     gc_protect guard(original);
-    bool failed; // the other buffers are saved in any case
+    bool failed; // ignored: the other buffers are saved in any case
     call_with_every_error_caught([] { return call_lisp_0(symbols.auto_save_notes); }, &failed);
     set_buffer_if_live(original);
 }
@@ -257,7 +258,7 @@ static Lisp_Object expanded_list_file_name()
 }
 
 // (do-auto-save &optional NO-MESSAGE CURRENT-ONLY)
-// Write every buffer that was changed since it was last saved or auto-saved to its auto-save file.
+// Auto-save every buffer that was changed since it was last saved or auto-saved.
 // Buffers without an auto-save file are left out. With NO-MESSAGE, show no
 // messages; with CURRENT-ONLY, only save the current buffer.
 Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)

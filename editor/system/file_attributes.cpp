@@ -134,7 +134,7 @@ static Lisp_Object file_accessible_directory_p(Lisp_Object name)
 
 // (file-attributes FILENAME)
 // Return a list of twelve facts about the file FILENAME, or nil if it does not exist:
-//  0. t for a directory, the file it refers to for a symbolic link, else nil;
+//  0. t if it is a directory, its target if it is a symbolic link, else nil;
 //  1. the number of its names;
 //  2. the number of its owner; 3. the number of its group;
 //  4. when it was last read; 5. when its text last changed; 6. when its text or

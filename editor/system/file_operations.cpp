@@ -120,9 +120,9 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
 // The copy has the same permissions, and with KEEP-DATE the same dates. If the
 // copy exists already, that is an error unless OK-IF-ALREADY-EXISTS is non-nil;
 // if that is an integer, ask first. If it is `anew', make a new file that
-// replaces NEWNAME, even if that is a link. Those who can read FILE can read it,
-// and its owner can write it. `moved' means the same, but keeps the permissions
-// of FILE.
+// replaces NEWNAME, even if that is a link. Those who can read FILE can read the
+// new file, and its owner can write it. `moved' means the same, but keeps the
+// permissions of FILE.
 static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok,
                              Lisp_Object keep_date)
 {
@@ -237,8 +237,7 @@ static bool replaces_its_target(const std::string& path, std::string target)
            realpath(target.c_str(), leads_to) && std::strcmp(file, leads_to) == 0;
 }
 
-// CREATE makes a link at the path that it gets. The link is made beside PATH and then renamed: if that fails, an old
-// file stays.
+// CREATE makes a link at the path that it gets. An old file at PATH stays until the link exists beside it.
 template <class Create> static bool create_link(const char* path, Create create)
 {
     if (create(path) == 0)

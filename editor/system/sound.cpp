@@ -184,9 +184,9 @@ constinit forwarded_variable sound_variables[] = {
     {"bell-volume", bell_volume},
     // *The sounds of the bell: ((NAME . DESCRIPTION) ...).
     // NAME says when it rings. A DESCRIPTION is a list of the properties :volume,
-    // :pitch, :duration and :sound, the name of another sound that gives the missing
-    // properties. (VOLUME . SOUND) is short for :volume and :sound. The entry
-    // `default' is for all names without an entry.
+    // :pitch, :duration and :sound. The last one names another sound, which gives
+    // the missing properties. (VOLUME . SOUND) is short for :volume and :sound. The
+    // entry `default' is for all names without an entry.
     {"sound-alist", sound_alist},
     // Non-nil means to wait for each sound to end.
     // It has no effect on the bell.

@@ -54,7 +54,7 @@ static bool user_agrees(buffer* b)
         return true;
     if (b->file_name == nil)
         call_in_buffer_if_defined(b, symbols.auto_save_killed_notes);
-    // Killing the buffer deletes its auto-save file, which may be the only copy of a recovered text.
+    // Without a visited file, ask only if killing deletes an auto-save file: it may be the only copy of the text.
     if (b->file_name == nil && !is_string(b->auto_save_file_name))
         return true;
     return call_lisp_1(symbols.yes_or_no_p,

@@ -63,7 +63,7 @@ int preiterate(int state, int n, double X, double Y)
 
 // ---- Arcs: the critical points between a critical point and its image, if that is critical too
 
-static point A0, A1, B0, B1; // the ends of the selected arc, and of the other one
+static point A0, A1, B0, B1; // the ends of the selected arc, and of the one to switch to
 
 static bool find_arcs(point from, point to)
 {

@@ -21,7 +21,7 @@ struct hash_control {
     uint32_t hash_full; // if more slots than this are taken, the next insertion rebuilds the table
     uint32_t deleted;   // slots of deleted entries
 
-    // Indexes of hash_stat. After each count of reads comes that of writes.
+    // Indexes of hash_stat. Accesses, collisions and compares have two: for reads, then for writes.
     enum { slot_count, accesses, collisions = 3, used_slots = 5, string_compares };
     unsigned hash_stat[8];
 };

@@ -59,8 +59,8 @@ int get_any_string(int index, sb& line, sb& out, bool expand, bool whole)
     return copy_until(whole ? "" : separators, index, line, out);
 }
 
-// The length of a character constant like 'a or '\n, whose closing quote is optional; 0 if there is
-// none. In the other syntaxes, single quotes enclose whole strings.
+// The length of the character constant at INDEX, like 'a or '\n; 0 if there is none. The closing
+// quote is optional. In the other syntaxes, single quotes enclose whole strings.
 static int character_constant(const sb& line, int index)
 {
     if (alternate || mri || at(line, index) != '\'')

@@ -1,4 +1,4 @@
-// Tests how firmware data is displayed, and how many buffers machines get for their memory.
+// Tests how firmware data is displayed, and the number of buffers for ODI drivers.
 
 #include "bus_display.hpp"
 #include "odi_memory.hpp"
