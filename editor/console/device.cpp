@@ -416,7 +416,7 @@ static Lisp_Object restore_inhibit_quit(Lisp_Object saved)
     return inhibit_quit = saved;
 }
 
-// Whether any device can show a warning.
+// Whether the selected frame can show a warning.
 static bool user_has_frame()
 {
     Lisp_Object frame = selected_frame();

@@ -43,8 +43,8 @@ struct event {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
             // The Latin key at the same place of the keyboard as a letter of another script, or 0. It replaces the
-            // letter after a prefix key. Each byte of a letter has its own event; in all but the last, this is a list
-            // of the key.
+            // letter after a prefix key. Each byte of a letter has its own event; only the last one has the key itself,
+            // the others have it in a list.
             Lisp_Object in_sequence;
         } key;
         struct {

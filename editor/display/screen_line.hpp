@@ -1,5 +1,5 @@
 // A line of a window as it is drawn: blocks of runes. A rune is one character, glyph or blank.
-// Cleared arrays keep their elements, so that the next lines can reuse the arrays inside of these.
+// Cleared arrays keep their elements, so that later lines can reuse the arrays in the elements.
 #pragma once
 
 #include "core/dynarr.hpp"

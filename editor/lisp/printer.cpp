@@ -179,7 +179,6 @@ static void print_list(Lisp_Object x, Lisp_Object target, bool escape)
             break;
         }
         print_object(car_of(x), target, escape);
-        // Detect a circular list.
         if (count % 2 == 0)
             slow = is_cons(cdr_of(slow)) ? cdr_of(slow) : x;
         if (count > 1 && cdr_of(x) == slow && limit == INT_MAX)

@@ -152,7 +152,7 @@ int process_read_output(process* p)
 
 // ---- Input
 
-// Returns when P takes input, when another process has output, or after a second. P may wait for the editor
+// Returns when P takes input, when any process has output, or after a second. P may wait for the editor
 // to read its output first.
 static void wait_until_writable(process* p)
 {

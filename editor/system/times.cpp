@@ -101,7 +101,7 @@ static Lisp_Object current_process_time()
 //   %Y year, %y without its century, %C century;  %B month, %b abbreviated, %m number;
 //   %d day, %e with a blank for a zero, %j day of the year;  %A weekday, %a abbreviated, %w number;
 //   %U and %W week of the year from Sunday or Monday;
-//   %H hour, %k with a blank for a zero, %I and %l of twelve, %p AM or PM;  %M minute, %S second;
+//   %H hour, %k with a blank for a zero, %I and %l on a 12-hour clock, %p AM or PM;  %M minute, %S second;
 //   %Z time zone, %s seconds since 1970;  %n newline, %t tab, %% percent sign;
 //   %D is %m/%d/%y, %R is %H:%M, %T is %H:%M:%S, %r is %I:%M:%S %p, %c is %a %b %d %H:%M:%S %Z %Y.
 // Numbers are padded with zeros; with `_' after the %, with blanks; with `-',

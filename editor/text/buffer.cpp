@@ -112,7 +112,7 @@ constinit forwarded_variable buffer_variables[] = {
     // before the command that exceeds this limit. The last command's changes are
     // always kept.
     {"undo-threshold", undo_threshold},
-    // *The limit in bytes above which the changes that exceed `undo-threshold' are forgotten too.
+    // *The limit in bytes above which the command that exceeds `undo-threshold' is forgotten too.
     {"undo-high-threshold", undo_high_threshold},
 };
 

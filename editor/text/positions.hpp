@@ -9,7 +9,7 @@ enum position_flag {
     position_whole_text = 0x1,   // the whole text instead of the accessible region
     position_nil_is_bound = 0x2, // nil as the start or end of a range means the limit there
     position_no_swap = 0x4,      // signal an error if start > end
-    position_clamp = 0x8,        // move positions outside to the nearest limit
+    position_clamp = 0x8,        // move positions that are outside to the nearest limit
     position_outside_is_minus_1 = 0x10,
     position_negative_from_end = 0x20 // negative indices of a string count from its end
 };

@@ -30,7 +30,6 @@ esac""",
     "usr/sbin/netinfo": "",
 }
 
-# An ISA driver, and one for a PCI board whose TYPE is MDI.
 ISA_FILE = """#$version 1
 #MANIFEST:
 FILES="Driver.o Master System"

@@ -17,7 +17,6 @@ bool read_file(int directory, const char* name, std::string& text);
 // Reads a file with a single call, which is enough for short files.
 bool read_beginning(int directory, const char* name, std::string& text);
 
-// Reads the target of a symbolic link.
 bool read_link(int directory, const char* name, std::string& path);
 
 // Returns the text before the separator, and removes it and the separator from text. If the

@@ -13,7 +13,7 @@
 // Characters are 7 pixels wide and 13 high, of which 10 are above the baseline; an `i' is 3 wide in
 // the proportional font.
 static bool proportional;
-static std::string drawn; // each block as [its characters], a cursor before its character as _
+static std::string drawn; // each block in brackets, with _ before the character at the cursor
 
 static void note_block(window*, screen_line* line, int block, int first, int end, int, int, int,
                        int)
