@@ -34,8 +34,8 @@ static constinit struct {
 struct modifier_prefix {
     int bits;
     const char* name;
-    const char* in_lists;    // C-M-x, as keys are described
-    const char* in_bindings; // M-C-x, as the table of bindings has them
+    const char* in_lists;    // for a key that is a list, such as (meta x)
+    const char* in_bindings; // for the table of bindings
 };
 static constexpr modifier_prefix modifier_prefixes[] = {
     {modifier_meta, "meta", "M-", "M-"},
@@ -241,8 +241,8 @@ static bool leads_back(Lisp_Object map, Lisp_Object keys, Lisp_Object all)
     return false;
 }
 
-// Appends (PREFIX-KEY . KEYMAP) for each prefix key of one map to the list that LAST ends. A map that contains itself
-// is not entered again.
+// Appends (KEYS . KEYMAP) to the list ALL for each prefix key of MAP. LAST is the list's last cons. A map that contains
+// itself is not entered again.
 static void add_prefixes(keymap* map, int modifiers, Lisp_Object prefix, Lisp_Object all,
                          Lisp_Object* last)
 {
@@ -558,7 +558,7 @@ static std::string definition_text(Lisp_Object definition)
     return "??";
 }
 
-// Whether B is the character after A, with the same binding.
+// Whether B is the same character as A or the next one, with the same binding.
 static bool continues_run(const described_binding& a, const described_binding& b)
 {
     if (a.key.modifiers != b.key.modifiers || a.definition != b.definition ||

@@ -179,8 +179,8 @@ struct completion {
     {
         Lisp_Object rest = collection;
         gc_protect guard(collection, rest);
-        // The predicate may take the element out of the collection.
         auto offer = [&](candidate c) {
+            // The predicate may take the element out of the collection.
             gc_protect candidate_guard(c.name, c.element);
             quit_check();
             if (starts_with_text(c.name) && accepts(c))

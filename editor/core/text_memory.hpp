@@ -1,5 +1,5 @@
 // Memory for buffer text: large blocks, each with one pointer to it (its anchor), which is updated when
-// the block moves. It does not depend on Lisp.
+// the block moves.
 //
 // In a dumped program each block is a separate mapping, so killing a buffer returns its memory at once.
 // Blocks made before the dump are on the heap. The functions below accept both kinds.

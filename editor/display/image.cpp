@@ -303,8 +303,8 @@ static Lisp_Object pointer_color(face_property property, Lisp_Object domain)
     return color == unbound_marker ? nil : color;
 }
 
-// Return the hash table in which D caches images for MASK. The keys are instantiators, or for mouse
-// pointers, which have colours, lists (INSTANTIATOR FOREGROUND BACKGROUND).
+// Return the hash table in which D caches images for MASK. The keys are instantiators, or if
+// WITH_COLORS is true, lists (INSTANTIATOR FOREGROUND BACKGROUND).
 static Lisp_Object instances_for_mask(device* d, int mask, bool with_colors)
 {
     Lisp_Object key = box_int(mask);

@@ -103,7 +103,7 @@ int line_start_cache_seek(window* w, int position, int n);
 void clear_line_start_cache(window* w);
 extern bool refilling_line_starts; // true while lines are generated only to be measured
 // Return the start of the line COUNT lines below the one with POSITION. The buffer may end earlier:
-// MOVED receives the number of lines, unless it is null.
+// MOVED, if not null, receives the actual number of lines.
 int line_start_after_motion(window* w, int position, int count, int* moved);
 
 // ---- From pixels to text and back (pixel_location.cpp)

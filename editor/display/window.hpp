@@ -156,7 +156,7 @@ bool window_touches_bottom_edge(window* w);
 bool window_touches_left_edge(window* w);
 bool window_touches_right_edge(window* w);
 bool window_truncates_lines(window* w);
-bool window_has_right_divider_p(window* w); // on the left if the frame has scrollbars_left
+bool window_has_right_divider_p(window* w); // the divider is on the left if scrollbars are
 int window_vscrollbar_pixel_width(window* w);
 int window_edge_specifier_width(window* w); // height of the horizontal scrollbar
 int window_hscrollbar_offset(window* w);

@@ -1,6 +1,6 @@
 // The evaluator. `eval' and `funcall' are the editor's most frequently executed code. So a single test covers
-// everything that may be due before a call, arguments are evaluated directly onto the value stack, and no
-// frame here needs a destructor.
+// everything that may be due before a call, arguments are evaluated directly onto the value stack, and
+// normally no destructor runs.
 
 #include "lisp/eval.hpp"
 

@@ -58,8 +58,8 @@ static int move_fd_above(int descriptor, int minimum)
     return result;
 }
 
-// Resets the editor's handlers. Signals that were ignored before the editor started stay ignored, except those that
-// normally end a program.
+// Resets the editor's handlers. Signals that were ignored before the editor started stay ignored, except the
+// five below.
 static void reset_signal_handlers()
 {
     for (int number = 1; number < NSIG; ++number) {

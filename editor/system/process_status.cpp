@@ -316,7 +316,7 @@ static void close_connection(process* p)
 
 // (delete-process PROCESS)
 // Kill PROCESS or close the connection, and remove it from the list of processes.
-// It may be a process, the name of one or of its buffer; nil means the
+// PROCESS may be a process, the name of one or of its buffer; nil means the
 // current buffer's process.
 static Lisp_Object delete_process(Lisp_Object x)
 {

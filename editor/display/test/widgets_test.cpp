@@ -102,7 +102,7 @@ TEST_F(widgets, the_horizontal_scrollbar_covers_the_widest_line)
 {
     show(1, 101);
     w->width_px = 800;
-    w->hscroll_cols = 1; // truncated text has a horizontal scrollbar
+    w->hscroll_cols = 1; // so lines are truncated, and there is a horizontal scrollbar
     int columns = window_text_width(w, false) - 1;
     auto refresh_with_widest = [this](int characters) {
         w->max_line_chars = characters;
