@@ -120,8 +120,8 @@ private:
         return {};
     }
 
-    // Reports and skips a character that no argument can contain. Unless it stands alone between
-    // blanks, an argument may be damaged.
+    // Reports and skips a character that no argument can contain. If it touches another character,
+    // an argument may be damaged.
     void skip_character()
     {
         const std::string message = text("Unexpected character '%s' in line %d",

@@ -555,7 +555,6 @@ void enter_node(const node& file)
         file.values.is_pipe ||
         (type == kernel::VCHR && (file.kind == node_ordinary || file.kind == node_stream) &&
          !file.has_socket);
-    // A device's own number does not show where its file system is mounted.
     if (file.mount && !has_raw_device)
         completevfs(*file.mount, file.values.device);
     Lf->device = has_raw_device ? file.vnode.raw_device : file.values.device;

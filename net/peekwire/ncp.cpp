@@ -30,7 +30,7 @@ constexpr nds_verb nds_verb_table[] = {
 constexpr size_t MAX_NCP_FUNCTIONS = 150;
 constexpr int none = -1;
 
-// For each function its last row in the table, and for each row the previous one of its function.
+// Links the table's rows of each function, from the last one to the first.
 struct function_index {
     std::array<int, MAX_NCP_FUNCTIONS> last;
     std::array<int, std::size(ncp_function_table)> previous;

@@ -27,7 +27,7 @@ def machine_with(text):
 
 class Interruptions(unittest.TestCase):
     def check_board(self, machine, is_installed):
-        """Check that the board is completely installed, or that its resources are free."""
+        """Remove the board if it is installed, and check that nothing of it is left."""
         if is_installed:
             self.assertIn("success", machine.ask("idremove e3B_0 0")[0])
         self.assertEqual(machine.ask("resshowkey e3B_0"), ["NOERROR { }"])

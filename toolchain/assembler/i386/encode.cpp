@@ -42,7 +42,7 @@ static bool add_size_prefix()
             koda_bad("no opcode suffix given and no register operands; can't size instruction");
             return false;
         }
-        // `cmp $'#,(%eax)' looks like a comparison of bytes, but is none.
+        // Warn, because `cmp $'#,(%eax)' looks like a comparison of bytes.
         if (insn.operands == 2 && insn.tm->operand_types[0] == ot_imm8s)
             koda_warn("no opcode suffix given; `%c' assumed", flag_16bit_code ? 'w' : 'l');
         return true;
