@@ -76,8 +76,8 @@ bool refuse(const char* format, ...) FORMATTED(1);
 
 [[noreturn]] void fatal(const char* format, ...) FORMATTED(1);
 
-// Starts an operation. Its errors are appended to the text with this number in the message
-// catalogue, or without a catalogue to the default text.
+// Starts an operation. The text for its errors begins with message `number` of the message
+// catalogue, or with default_text if there is no catalogue.
 void PrimeErrorBuffer(int number, const std::string& default_text);
 void ClearError();
 

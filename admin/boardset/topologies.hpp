@@ -20,7 +20,6 @@ const topology* find_topology(const std::string& name);
 // Returns 1 if each resource that an ISA file needs has a free value, 0 if not, -1 on failure.
 int ISAsetavail(int index);
 
-// Lists the topologies of a kind.
 int ShowAllTopologies(const std::string& kind);
 
 // Lists the boards for a topology.

@@ -56,8 +56,8 @@ void crc(std::string_view bytes, std::uint16_t& value)
         value = value >> 8 ^ table[(value ^ byte) & 0xff];
 }
 
-// Whether environment variables may choose the path. This is unsafe for root and with root's
-// rights, and for writing also with another group's rights.
+// Whether environment variables may choose the path: not for root, nor with root's rights. With
+// another group's rights, they may choose it only for reading.
 bool accepts_environment(cache_use use)
 {
     return !Setuidroot && Myuid != 0 && (use == cache_for_reading || !Setgid);

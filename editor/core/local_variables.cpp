@@ -1,8 +1,8 @@
 // Buffer-local bindings of ordinary variables.
 //
 // A buffer keeps its bindings in an alist. The variable's record caches the value for one buffer in
-// `current_value'. Changes reach the buffer's alist, or `default_value' if the buffer has no
-// binding, only when the record caches the value for another buffer.
+// `current_value'. Before it caches the value for another buffer, it writes the old one back: to the
+// alist, or to `default_value' if the buffer has no binding.
 
 #include "core/local_variables.hpp"
 

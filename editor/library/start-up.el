@@ -138,7 +138,7 @@ Remove its arguments from `command-line-args-left'."
 (defun command-error (condition)
   "Report the error CONDITION, which ended a command."
   ;; Discard input after an unknown key, which may have sent more bytes, and after a C-g that has interrupted a command:
-  ;; `last-input-char' is never such a C-g. Keep the input after other quits, such as one by a key from another terminal.
+  ;; that C-g never becomes `last-input-char'. Keep the input after other quits, such as by a key from another terminal.
   (if (or (eq (car condition) 'undefined-keystroke-sequence)
           (and (eq (car condition) 'quit) (not (eq last-input-char ?\C-g)) (null unread-command-events)))
       (discard-input)

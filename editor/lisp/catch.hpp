@@ -54,7 +54,7 @@ Lisp_Object call_under_catch(Lisp_Object tag, Body body, bool* threw = nullptr)
 
 [[noreturn]] Lisp_Object throw_to(Lisp_Object tag, Lisp_Object value);
 
-// For call_with_handlers. Makes the cell for active_handlers, which is also the tag of the catch.
+// For call_with_handlers. Makes a cell for active_handlers. The cell is also the tag of the catch.
 Lisp_Object new_condition_case_entry(Lisp_Object handlers);
 void activate_condition_case_entry(Lisp_Object cell);
 

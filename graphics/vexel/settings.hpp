@@ -55,8 +55,8 @@ void randomize_pattern();    // fills the pattern at random
 
 inline int numwheels = 16, delay = 0, stripe_interval = 7;
 inline int maxcolor = color_slots; // the largest allowed number of colours
-inline int startcolor = 17,
-           mincolindex = 33;  // first colours for positive exponents, and for all others
+// The first colours: startcolor for positive exponents, mincolindex for all others.
+inline int startcolor = 17, mincolindex = 33;
 inline int color_offset = 96; // has no effect, but state files contain it
 inline int numcolors, numfreecols, lowrange;
 inline int negative = 1; // 0: swap the two bands

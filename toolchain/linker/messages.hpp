@@ -3,7 +3,7 @@
 //   %P program    %E the library's error   %S position in the script
 //   %B file       %I input statement       %T demangled symbol       %R relocation
 //   %C %D %G      position in a source; they take a file, a section and an offset
-//   %V 0000abcd   %v abcd   %W "    0xabcd"
+//   %V %v %W      a number, as 0000abcd, abcd or "    0xabcd"
 //   %X the link has failed    %F the program ends after the message
 //
 // and printf's conversions for strings, characters and integers.

@@ -1,4 +1,4 @@
-// The tables of names, and the keywords that define names. The label of the line is the name.
+// The tables of names, and the keywords that define the label on their line.
 #include "premac.hpp"
 
 hash_table assign_hash_table;
