@@ -591,8 +591,8 @@ static Lisp_Object enter_prefix(Lisp_Object map, const key_data& key, const key_
 
 // (define-key KEYMAP KEYS DEFINITION)
 // Let KEYS run DEFINITION in KEYMAP.
-// DEFINITION is a command, a keyboard macro (a string or vector), a keymap,
-// which makes KEYS a prefix, or nil for nothing.
+// DEFINITION is a command, a keyboard macro (a string or vector), a keymap (KEYS
+// become a prefix), or nil for nothing.
 //
 // KEYS is a string or a vector of keys, or one key. A key is a character, a
 // symbol such as `f1' or `button1', or a list of modifiers and one of these,

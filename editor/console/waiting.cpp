@@ -139,9 +139,9 @@ static bool may_report_more(const process* p)
 
 // (accept-process-output &optional PROCESS TIMEOUT-SECS TIMEOUT-MSECS)
 // Wait until there is output of PROCESS, or of any process when that is nil.
-// Its filter or buffer gets it. The two times add up to the longest wait. If all
-// arguments are nil, don't wait. The end of the process or another change of its
-// status ends the waiting too. Return t if there was output.
+// The process's filter or buffer gets the output. The two times add up to the
+// longest wait. If all arguments are nil, don't wait. The end of the process or
+// another change of its status ends the waiting too. Return t if there was output.
 static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object seconds,
                                          Lisp_Object milliseconds)
 {

@@ -142,8 +142,8 @@ Lisp_Object& frame_buffer_list(frame* f);
 Lisp_Object frame_buffer_predicate(frame* f);
 Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frame, Lisp_Object devices);
 bool is_glyph(Lisp_Object x);
-// On a window system: shows the frame's mouse pointer for collections, and returns the one it had.
-// Returns nil if nothing changed.
+// On a window system, gives the frame the mouse pointer for garbage collections. Returns the old
+// pointer, or nil if nothing changed.
 Lisp_Object show_collection_pointer(Lisp_Object frame);
 void show_mouse_pointer(Lisp_Object frame, Lisp_Object pointer);
 Lisp_Object get_face(Lisp_Object face_or_name); // signals if there is none

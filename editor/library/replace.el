@@ -72,7 +72,7 @@ With QUERY, ask about each match. FROM is a regular expression if REGEXP, and on
                          (ding)
                          (goto-char start))
                        (setq next (replace-next-match search pattern (point))))
-              ;; Search before replacing, which could put other text at the beginning of a line or word.
+              ;; Search before replacing: if the match is deleted, the text after it may begin a line, and match `^'.
               (or (memq answer '(quit last)) (setq next (replace-next-match search pattern end t)))
               (if (memq answer '(no quit))
                   (push (list (copy-marker start t)) places)

@@ -222,7 +222,7 @@ static Lisp_Object signal_core(Lisp_Object symbol, Lisp_Object data)
     lisp_assert(initialized);
     lisp_assert(!gc_in_progress);
 
-    // During a handler, only the outer handlers are active. A throw out of it must restore all of them.
+    // During a handler, only the outer handlers are active. A throw out of it must activate the others again.
     int depth = binding_depth();
     push_unwind_handler(restore_active_handlers, active_handlers);
     signal_record record{get(symbol, errors.error_conditions, nil), symbol, data};

@@ -75,8 +75,8 @@ void install_fatal_signal_handlers()
     // Writing a file that gets too large is then an error, as on a full disk.
     install_signal_handler(SIGXFSZ, SIG_IGN);
     prepare_ending_signals();
-    // With a terminal, SIGINT gets another handler later. Batch runs, and runs on a display only, keep
-    // ignoring what `nohup' or the shell made them ignore.
+    // A batch run keeps ignoring the signals that `nohup' or the shell made it ignore. Other runs without a
+    // terminal keep ignoring SIGHUP only. With a terminal, SIGINT gets another handler later.
     auto may_stay_ignored = [](int signal_number) {
         return noninteractive || (signal_number == SIGHUP && !isatty(STDIN_FILENO));
     };

@@ -272,12 +272,11 @@ static void report_written_file(Lisp_Object filename, Lisp_Object visit, Lisp_Ob
 
 // (write-region-internal START END FILENAME &optional APPEND VISIT LOCKNAME)
 // Write the text between START and END to FILENAME as it is, without a final newline.
-// START may also be a string, which is written then, or nil, for the whole
-// buffer. With APPEND, add the text to the end of the file. If VISIT is t, the
-// buffer visits FILENAME from now on and counts as saved; if it is a string, it
-// names the file to visit. With any other value but nil, no message is shown.
-// LOCKNAME is the name that is locked meanwhile; by default that of the file to
-// visit.
+// START may also be a string to write, or nil for the whole buffer. With APPEND,
+// add the text to the end of the file. If VISIT is t, the buffer visits FILENAME
+// from now on and counts as saved; if it is a string, it names the file to visit.
+// With any other value but nil, no message is shown. LOCKNAME is the name that is
+// locked meanwhile; by default that of the file to visit.
 Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Object filename,
                                   Lisp_Object append, Lisp_Object visit, Lisp_Object lock_name)
 {
@@ -370,7 +369,8 @@ constinit forwarded_variable writing_variables[] = {
     // Each is called with the start and the end of the text and returns a list of
     // pairs (POSITION . STRING), sorted by POSITION: STRING is written before the
     // character at POSITION. A function may also make another buffer current;
-    // then all of that one's text is written, and the buffer is killed.
+    // then the whole text of that buffer is written, and the buffer is killed
+    // unless it visits a file.
     {"write-region-annotate-functions", annotate_functions},
     // What the earlier `write-region-annotate-functions' have returned, while one of them runs.
     {"write-region-annotations-so-far", annotations_so_far},

@@ -170,7 +170,7 @@ static int leave_invisible_text(buffer* b)
 }
 
 // (indent-to COLUMN &optional MINIMUM BUFFER)
-// Insert spaces to move point to COLUMN, but at least MINIMUM columns.
+// Insert spaces to move point to COLUMN, and by at least MINIMUM columns.
 // If `indent-tabs-mode' is non-nil, insert tabs too. Return the resulting
 // column.
 Lisp_Object indent_to(Lisp_Object column, Lisp_Object minimum, Lisp_Object buffer)

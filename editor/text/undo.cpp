@@ -21,7 +21,7 @@
 int undo_in_progress;
 
 static Lisp_Object last_undo_buffer;             // the buffer in which the last change was recorded
-static Lisp_Object undo_buffer, pending_records; // for further undo commands in a row
+static Lisp_Object undo_buffer, pending_records; // where the next undo command continues
 static change_author author;
 
 static constinit struct {
@@ -52,7 +52,7 @@ static Lisp_Object restore_change_author(Lisp_Object saved)
 void bind_change_author(change_author next)
 {
     push_unwind_handler(restore_change_author, box_int(int(author)));
-    // Waits of programs, and programs that run during a wait, keep the author.
+    // While a program waits, the author stays `program'. While a command waits, it stays `awaited_program'.
     if (next == change_author::command || author == change_author::command)
         author = next;
 }
@@ -242,7 +242,7 @@ void undo_record_replacement(buffer* b, int start, Lisp_Object text)
     if (author == change_author::program)
         return undo_forget_saved_states(b);
     undo_record_deletion(b, start, text);
-    // There must be no record of a saved state between these two records, because undo may stop at one.
+    // There must be no record of a saved state between these two records, because undo may stop there.
     push_record(b, cons(box_int(start), box_int(start + as_string(text).size)));
 }
 

@@ -40,7 +40,6 @@ struct gc_cache {
 
 // ---- Keys
 
-// The hash includes the padding bytes.
 static uint32_t gc_cache_hash(const gc_cache_key& key)
 {
     uint64_t words[sizeof key / sizeof(uint64_t)], hash = 0;
