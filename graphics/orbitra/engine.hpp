@@ -6,8 +6,10 @@
 
 // A computed point of the main picture.
 struct stored_point {
-    int index;         // the number of the colour
-    int period;        // the step that reached an attractor; -n: escaped at step n; or the exponent
+    int index; // the number of the colour
+    // The step that reached an attractor, or a scaled exponent. Negative: the step at which the
+    // orbit escaped, or a point coloured from the low band.
+    int period;
     int basin;         // 1 + the number of the attractor
     short column, row; // from the lower left corner
 };
@@ -49,12 +51,12 @@ inline int numcolors, numfreecols, lowrange;
 inline band low_band, wheel_band; // `negative` swaps them; their last colours are not used
 void set_bands();
 
-// The image of a point, and the determinant and the trace of the map there.
 inline point image(point z)
 {
     return map->map(z.x, z.y, params);
 }
 
+// The determinant and the trace of the map's Jacobian matrix at z.
 inline point deriv(point z)
 {
     return numeric ? dnumeric(map->map, z.x, z.y, params) : map->deriv(z.x, z.y, params);

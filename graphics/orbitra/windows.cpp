@@ -227,7 +227,8 @@ static void redisplay(plot_window& window, XRectangle part)
         window.print();
     if (&window == &trajec && showbar == 2)
         fillbar();
-    // Repainting has removed the lines over the picture in this part, and only there.
+    // Repainting has removed the lines over the picture in this part. Elsewhere, drawing them again
+    // would erase them.
     XSetClipRectangles(dpy, RubberGC, 0, 0, &part, 1, Unsorted);
     if (std::exchange(window.diagonal, false))
         Draw_Diagonal(window);
