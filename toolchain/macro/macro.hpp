@@ -1,7 +1,7 @@
 // Macros: definitions, calls, and repetitions over values.
 //
 // This works only on text. The caller supplies the lines of a body and evaluates expressions, and
-// reads the expansion as its next input. Functions return an error text, or nullptr on success.
+// reads the expansion as its next input. A returned text is an error; nullptr means success.
 #pragma once
 
 #include "byte_string.hpp"

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <utility>
 
-// Reads a suffix for the size, which is 4 without one.
+// Reads the suffix for the size. Without a suffix, the size is 4.
 static int get_opsize(int index, const sb& operands, int& size)
 {
     index += at(operands, index) == '.';
