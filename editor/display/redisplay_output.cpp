@@ -103,8 +103,8 @@ static const face_cache_element* faces_if_any_changed(const window* w)
     return nullptr;
 }
 
-// Whether W needs another background, for example because its new buffer has its own. In batch
-// mode, the cache is empty.
+// Whether W needs another background, for example that of its new buffer. In batch mode, the cache
+// is empty.
 static bool has_new_background(window* w)
 {
     return w->face_cache->cur > 0 && (*w->face_cache)[default_face_index].changed;

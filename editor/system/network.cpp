@@ -90,10 +90,10 @@ static int connect_allowing_quit(int socket, const sockaddr_in& address)
 
 // (open-network-stream-internal NAME BUFFER HOST SERVICE)
 // Connect to SERVICE on the machine HOST, and return a process for the connection.
-// NAME is the process's name; it is changed when there is one of that name
-// already. What arrives is inserted into BUFFER, a buffer or its name; nil
-// means that it is dropped. HOST is a name or an address like "192.0.2.1";
-// SERVICE is the name of a service or the number of a port.
+// NAME is the process's name, changed if another process has it already. What
+// arrives is inserted into BUFFER, a buffer or its name; nil means that it is
+// dropped. HOST is a name or an address like "192.0.2.1"; SERVICE is the name of
+// a service or the number of a port.
 static Lisp_Object open_network_stream_internal(Lisp_Object name, Lisp_Object buffer,
                                                 Lisp_Object host, Lisp_Object service)
 {

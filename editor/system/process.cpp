@@ -253,9 +253,9 @@ static void spawn_piped_child(process* p, child_program& program)
 
 // (start-process-internal NAME BUFFER PROGRAM &rest ARGS)
 // Start PROGRAM with the arguments ARGS, which are strings, and return the process for it.
-// NAME is the process's name; it is changed when there is one of that name
-// already. Its output is inserted into BUFFER, a buffer or its name; nil means
-// that it is dropped.
+// NAME is the process's name, changed if another process has it already. The
+// output is inserted into BUFFER, a buffer or its name; nil means that it is
+// dropped.
 static Lisp_Object start_process_internal(int count, Lisp_Object* arguments)
 {
     Lisp_Object name = arguments[0], program = arguments[2], file = nil, buffer = nil;

@@ -52,8 +52,8 @@ void transform_text(buffer* b, int start, int end, Transform transform, bool rea
     run_after_change_hooks(b, start, end, end);
 }
 
-// A group of changes is announced as one change: before the first, and again after the last, when the group
-// is closed or left by a throw. A change outside of [START, END) ends the common announcement.
+// For the hooks, a group of changes is one change, which ends when the group is closed or left by a throw.
+// From the first change outside of [START, END) on, each counts by itself.
 int open_change_group(buffer* b, int start, int end);
 void close_change_group(buffer* b, int depth);
 

@@ -1,4 +1,4 @@
-// How extents affect the display of the text from one position to the next where an extent starts or ends.
+// How extents affect the display of a piece of text in which no extent starts or ends.
 #pragma once
 
 #include "core/dynarr.hpp"
