@@ -114,8 +114,8 @@ int set_mode(const directory& place, mode_t mode)
 
 int create_directory_path(const std::string& path, mode_t mode, uid_t owner, gid_t group)
 {
-    // Changing the owner clears the special bits, and nothing can be created in a parent that its
-    // owner can't write to or search. So such modes are set at the end.
+    // Set some modes at the end: without 0300, nothing could be created in the directory, and
+    // changing the owner clears the special bits.
     const bool mode_later = (mode & 0300) != 0300 || (mode & 07000) != 0;
     std::vector<directory> chain;
     chain.emplace_back(open(path.starts_with('/') ? "/" : ".", as_directory), "", false);

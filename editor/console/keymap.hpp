@@ -1,8 +1,8 @@
 // Keymaps: tables from keys to bindings.
 //
-// A key is a keysym, a character or a symbol such as `f1', and modifier bits. Without modifiers it is stored in the
-// table under its keysym. Keys with modifiers are stored in a keymap of their own, which the table has under the
-// integer (bits * 65536); meta always has a keymap apart from the other modifiers.
+// A key has modifier bits and a keysym: a character, or a symbol such as `f1'. Without modifiers it is stored in the
+// table under its keysym. Keys with the same modifiers share a keymap, which the table has under the integer
+// (bits * 65536). Meta has a keymap of its own, which contains those for the other modifiers.
 #pragma once
 
 #include "console/event.hpp"
@@ -15,7 +15,7 @@ struct keymap : lcrecord_head {
     Lisp_Object parents; // searched after this one, in order
     Lisp_Object prompt;
     Lisp_Object table;
-    Lisp_Object inverse_table; // binding -> its key, or (KEY KEY . KEY)
+    Lisp_Object inverse_table; // binding -> its key, or its keys: (KEY KEY . KEY)
     Lisp_Object default_binding;
     Lisp_Object sub_keymap_cache; // ((KEY . KEYMAP) ...), sorted; t: stale
     Lisp_Object name;

@@ -147,8 +147,9 @@ enum class how_to_add {
 // These signal an error if the argument is invalid.
 how_to_add how_to_add_code(Lisp_Object flag);
 Lisp_Object resolve_locale_list_arg(Lisp_Object locale);
-Lisp_Object resolve_tag_set_arg(Lisp_Object tag_set);     // returns the canonical form
-Lisp_Object resolve_domain_arg(Lisp_Object domain);       // nil: the selected window
+Lisp_Object resolve_tag_set_arg(Lisp_Object tag_set); // returns the canonical form
+Lisp_Object resolve_domain_arg(Lisp_Object domain);   // nil: the selected window
+
 errb_mode error_behavior_from_lisp(Lisp_Object no_error); // nil: signal; t: quiet; else warn
 Lisp_Object error_behavior_to_lisp(errb_mode errb);
 

@@ -61,8 +61,8 @@ static bool is_place(Lisp_Object x)
 // Specify that the function is a command, and how to get its arguments.
 // This must be the first form in the function's body. ARGS is a form whose value
 // is the list of arguments, or a string with one line for each argument: a code
-// letter and the prompt. In a prompt, each %s is replaced by the next of the
-// previous arguments.
+// letter and the prompt. In a prompt, the first %s is replaced by the first
+// argument, and so on.
 //   a function            b existing buffer    B buffer            c character
 //   C command             d point              D directory         e mouse event
 //   f existing file       F file               i nil               k, K key sequence

@@ -27,7 +27,6 @@ static const char* zone_name(const tm& time)
     return tzname[time.tm_isdst > 0 && tzname[1][0] != 0];
 }
 
-// Numbers are padded with zeros; with the flag `_' with blanks, with `-' not at all.
 static std::string number(int value, size_t width, char fill)
 {
     std::string digits = std::to_string(value);

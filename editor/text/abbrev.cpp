@@ -169,8 +169,8 @@ static Lisp_Object expand_abbrev()
     return t;
 }
 
-// Whether a word ends at point, or only signs outside ASCII, such as dashes, follow it. Typing these signs
-// expands no abbrev, since their bytes have the syntax of letters.
+// Whether point is after a word, or only signs outside ASCII, such as dashes, are between them. Typing these
+// signs expands no abbrev, since their bytes have the syntax of letters.
 static bool is_after_word(buffer* b)
 {
     int point = b->point_char;

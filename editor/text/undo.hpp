@@ -22,8 +22,8 @@ void undo_record_insertion(buffer* b, int start, int length);
 void undo_record_deletion(buffer* b, int start, Lisp_Object text);
 void undo_record_replacement(buffer* b, int start, Lisp_Object text);
 void undo_record_extent(const extent* e, bool attached);
-// After this call, undo marks no older text of B as saved. Call this when the visited file changes: old records
-// may have the same time, since it is in seconds.
+// After this call, undo marks no older text of B as saved. Call this when the visited file changes: its new time,
+// in seconds, can equal that in an old record.
 void undo_forget_saved_states(buffer* b);
 // Removes the oldest records from LIST. Both sizes are in bytes. The collector may have marked LIST.
 Lisp_Object trim_undo_list(Lisp_Object list, int minimum, int maximum);

@@ -1,5 +1,5 @@
-// The widgets of a frame. The shell deals with the window manager. It contains the manager, which
-// lets the frame code lay out its children. One of these is the frame widget, where text is drawn.
+// The widgets of a frame. The shell deals with the window manager. It contains the QuillManager,
+// whose children are laid out by the frame code. One of them is the QuillFrame, with the text.
 #pragma once
 
 #include "x11/x_headers.hpp"

@@ -40,7 +40,7 @@ static uint32_t hash_code(const hash_control& table, const char* key)
     return h;
 }
 
-// The slot of KEY, or the one to insert it into; `h` is set in both cases.
+// The slot of KEY, or the one to insert it into. Its `h` is set in both cases.
 static hash_entry& hash_ask(hash_control& table, const char* key, int access)
 {
     uint32_t h = hash_code(table, key);
