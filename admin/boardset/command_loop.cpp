@@ -91,7 +91,6 @@ private:
                (style == argument_style::rest && place == 0);
     }
 
-    // The length of the argument at this position.
     size_t argument_length(argument_style style, size_t place) const
     {
         if (style == argument_style::numbers || style == argument_style::decimal_numbers ||

@@ -105,7 +105,7 @@ static void print_crash_report(int signal_number)
                     "these.  Ask your system administrator if you need more help.)\n");
 }
 
-// Runs STEP, and only reports its errors: nothing handles them, and the other steps must still run.
+// Runs STEP. An error is only reported, so that the other steps still run.
 template <class Step> static void take_exit_step(Step step)
 {
     bool failed;

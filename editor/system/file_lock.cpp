@@ -237,7 +237,7 @@ static void take_lock(Lisp_Object file, bool (*claim)(const string& path))
     gc_protect guard(file, visiting);
     file = expand_file_name(file);
     string path = lock_path(file);
-    // `get-file-buffer' does not find a buffer by the true name of its file if it visits the file through a link.
+    // If a buffer visits a file through a link, `get-file-buffer' does not find it by the file's true name.
     Lisp_Object truename = current_buffer_record->file_truename;
     visiting = is_string(truename) && string_equal(truename, file) != nil
                    ? current_buffer()

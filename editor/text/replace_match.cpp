@@ -103,7 +103,6 @@ static Lisp_Object expand_escapes(Lisp_Object source, const matched_text& match,
 
 enum class case_action { none, all_caps, capitalize_initials };
 
-// The case action that the replaced text requires.
 static case_action case_action_for(const matched_text& match)
 {
     bool some_lower = false, some_upper = false, several_letters = false, initial_not_upper = false;

@@ -11,7 +11,7 @@
 struct hash_entry {
     const char* hash_string = nullptr; // nullptr: empty
     void* hash_value = nullptr;        // also nullptr in a deleted entry
-    uint32_t h = 0;                    // code of the key, for the present size of the table
+    uint32_t h = 0;                    // the key's hash code, which depends on the table's size
 };
 
 struct hash_control {

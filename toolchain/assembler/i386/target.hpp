@@ -50,7 +50,6 @@ void i386_align_code(fragS* fragment, int count);
 // Reads a floating-point number of type f, d or x. Returns an error text or nullptr.
 const char* md_atof(int type, char* bytes, int* size);
 
-// Functions for fixups.
 void md_apply_fix3(fixS* fixup, offsetT value);
 addressT md_pcrel_from(const fixS* fixup);
 void i386_validate_fix(fixS* fixup);
