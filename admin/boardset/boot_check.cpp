@@ -30,7 +30,7 @@ struct missing_board {
 
 struct findings {
     std::vector<missing_board> missing;
-    word_list notices; // printed at the end, because the keys may be checked twice
+    word_list notices; // not printed at once: a second check would repeat them
 };
 
 struct recorded_value {

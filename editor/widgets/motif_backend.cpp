@@ -390,7 +390,7 @@ static void update_choices(Widget box, const wlib_value* item)
     set_toggle(toggle_named(box, item->value), true);
 }
 
-// Without a locale, text fields use Latin-1.
+// The editor's locale is "C", so text fields use Latin-1.
 static void update_text(Widget widget, const std::string& text)
 {
     (XmIsText(widget) ? XmTextSetString : XmTextFieldSetString)(widget,

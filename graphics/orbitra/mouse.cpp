@@ -1,5 +1,3 @@
-// What the mouse does.
-
 #include "mouse.hpp"
 
 #include "curves.hpp"

@@ -134,7 +134,7 @@ class KeeperServer {
 public:
     KeeperServer(Descriptor local, const sockaddr_un& address);
 
-    // Returns the pid of the new proxy's waiting process, or -1.
+    // Returns the pid of the process that waits for the new proxy, or -1.
     pid_t startProxy(const std::string& address, int& proxyPort, int& vortaPort);
     void addProxy(const std::string& address, pid_t pid, int proxyPort, int vortaPort);
     void removeProxy(pid_t pid);

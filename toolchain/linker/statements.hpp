@@ -209,7 +209,7 @@ extern const char* entry_symbol;
 extern bool entry_from_cmdline;
 extern bool lang_has_input_file;
 extern bool delete_output_file_on_failure;
-extern std::vector<const char*> undefined_symbols; // of -u
+extern std::vector<const char*> undefined_symbols; // of -u and EXTERN
 extern const char* output_target;                  // null: not chosen yet
 
 template <class T> T* new_statement()

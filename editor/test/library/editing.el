@@ -131,7 +131,7 @@
        ("|ab" (replace-string "" "x") error)
        ("|get, get_all my-get" (replace-string "get" "put" t) "put, put_all my-put|")
        ("|don't on on's" (replace-string "on" "x" t) "don't x| on's" text-mode)
-       ("|a a a" (let ((after-change-functions    ; this inserts text after the next match
+       ("|a a a" (let ((after-change-functions
                         (list (lambda (start end length) (save-excursion (goto-char (point-max)) (insert "+"))))))
                    (replace-string "a" "bc"))
         "bc bc bc|+++")
