@@ -235,7 +235,7 @@ static Lisp_Object translate_key_suffix(command_builder* builder, translation wh
         if (builder->key_events == nil)
             return nil;
         found = lookup_key_events(builder->key_events, true);
-        // An unbound key may be translated again, such as a key of the keypad into a digit.
+        // If the new keys are unbound, the next call may translate them, for example a keypad key into a digit.
         if (found == nil && which == translation::function_key_map)
             *start = replaced;
         return found;

@@ -28,7 +28,7 @@ struct open_hash_table {
 open_hash_table* open_hash_table_new(int expected_count);
 open_hash_table* open_hash_table_new_with_functions(int expected_count, uint32_t (*hash)(uint32_t),
                                                     bool (*test)(uint32_t, uint32_t));
-// The keys are low addresses of native texts.
+// The keys are 32-bit addresses of C strings.
 open_hash_table* open_hash_table_new_string_keys(int expected_count);
 void open_hash_table_free(open_hash_table* table);
 int open_hash_table_prime_size(int expected_count);

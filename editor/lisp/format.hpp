@@ -1,7 +1,7 @@
 // Printf-style formatting, for Lisp and for native callers.
 //
-// The format is a native text (LENGTH -1: up to its NUL) or, if FORMAT_STRING is not nil, a Lisp string. Its
-// address is read again after every operation that may move it.
+// The format is FORMAT (LENGTH -1: up to its NUL) or, if FORMAT_STRING is not nil, that Lisp string. Its address
+// is read again after every operation that may move it.
 #pragma once
 
 #include "core/format_arguments.hpp"

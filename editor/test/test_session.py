@@ -121,7 +121,6 @@ class Session(SessionTest):
         self.type(f"C-x C-v C-a C-k {other} RET", "Buffer text is modified; kill anyway?")
         self.type("y RET", "Please answer yes or no.")
         self.type("no RET", ">more")
-        # M-x while M-x asks for a command.
         self.type("M-x M-x", "First answer this question, or cancel it with C-g")
         self.type("ESC ESC ESC", "Quit")
         # If n is typed twice by accident, the second n answers for the second file. The next question names both.

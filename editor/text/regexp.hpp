@@ -34,8 +34,8 @@ struct compiled_pattern {
     int byte_end() const { return whole_letters ? 0x80 : 0x100; }
 };
 
-// Compiles REGEXP with the settings for case, letters and matches in PATTERN. Returns null or an error
-// message.
+// Compiles REGEXP into PATTERN, where the caller has set first_match_only, ignores_case, whole_letters and
+// translate. Returns null or an error message.
 const char* compile_regexp_pattern(std::span<const unsigned char> regexp,
                                    compiled_pattern* pattern);
 

@@ -31,7 +31,7 @@ static constinit struct {
 
 // ---- Recording
 
-constexpr int no_time = 1 << 16; // as the upper 16 bits of a time: no file has such a time
+constexpr int no_time = 1 << 16; // a value that the upper 16 bits of a time never have
 
 static bool is_at_boundary(const buffer* b)
 {

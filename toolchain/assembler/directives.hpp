@@ -7,14 +7,12 @@
 
 extern const std::span<const pseudo_typeS> standard_directives;
 
-// Directives for symbols and sections.
 void s_data(int);
 void s_globl(int);
 void s_text(int);
 void add_include_dir(const char* path);
 void do_org(segT segment, const expressionS* target, int fill);
 
-// Directives for data.
 void cons(int size);
 // Warns if NUMBER fits into SIZE bytes neither as a signed nor as an unsigned number.
 void warn_if_truncated(offsetT number, int size);
