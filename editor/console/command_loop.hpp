@@ -54,7 +54,8 @@ void run_pre_idle_hook();
 
 // Records a key, a button or a menu choice. FRESH: it was not read before.
 void note_user_event(Lisp_Object event, bool fresh);
-// Copies EVENT into the record that VARIABLE holds. COMPLAINT is the error message if Lisp code has deallocated it.
+// Copies EVENT into the record that VARIABLE holds. COMPLAINT is the error message if Lisp code has deallocated
+// that record.
 void keep_event(Lisp_Object* variable, Lisp_Object event, const char* complaint);
 
 // ---- Keyboard macros (keyboard_macro.cpp)

@@ -314,7 +314,7 @@ static bool frames_remain_without(const console* c)
     __builtin_unreachable();
 }
 
-// Ends the editor, unless the user refuses. Signals an error if FORCE is false.
+// Ends the editor, unless the user refuses. If FORCE is false, signals an error instead.
 static void end_instead_of_removing_last_frames(bool force, bool from_io_error)
 {
     if (from_io_error)

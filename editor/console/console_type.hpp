@@ -96,7 +96,7 @@ struct console_type_ops {
     // the frame shows where it has no text.
     void (*frame_default_face_op)(frame* f, Lisp_Object property, Lisp_Object instance) = nullptr;
 
-    // ---- Drawing; required
+    // ---- Drawing; required, except first_letter_op
     int (*text_width_op)(face_cache_element* face, const unsigned char* characters,
                          int count) = nullptr;
     // The size of the first letter of TEXT (`first_letter'). Null: letters of several bytes cannot be shown.

@@ -628,7 +628,7 @@ void remove_device(device* d, bool force, bool from_console, bool from_io_error)
         return;
     }
     int depth = binding_depth();
-    begin_no_quit_check(); // a device with half of its frames would be useless
+    begin_no_quit_check(); // quitting halfway would leave a useless device
     remove_device_with_frames(d, from_io_error);
     unwind_to_depth(depth);
 }

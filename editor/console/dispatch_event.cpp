@@ -192,7 +192,7 @@ static void call_command(console* c, const event* e)
 {
     int depth = binding_depth();
     push_unwind_handler(forget_command_start, e->type_code == key_press ? t : nil);
-    // An error in a hook after a change must not end the command, which may have deleted text to insert it elsewhere.
+    // An error in an after-change hook must not end the command, which may have deleted text to insert it elsewhere.
     bind_hook_veto(hook_veto::before_changes);
     if (e->type_code == misc_user) {
         set(symbols.current_prefix_arg, c->prefix_arg); // `command-execute' does this for keys
@@ -369,7 +369,7 @@ constinit forwarded_variable dispatch_variables[] = {
     // Functions to call after every command.
     {"post-command-hook", post_command_hook},
     // The last event that called a command.
-    // The next one overwrites its record.
+    // The next such event overwrites this event object.
     {"last-command-event", last_command_event},
     // The character of `last-command-event', or nil.
     {"last-command-char", last_command_char},
@@ -379,7 +379,7 @@ constinit forwarded_variable dispatch_variables[] = {
     // A command can test this to continue what the previous one did.
     {"last-command", last_command},
     // The running command.
-    // It may set this to the value of `last-command' for the next command.
+    // A command can set this to what `last-command' should be for the next command.
     {"this-command", this_command},
 };
 

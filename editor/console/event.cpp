@@ -229,7 +229,7 @@ void clear_event_record(event* e)
 
 // (make-event)
 // Return an empty event.
-// Its record can be used for any number of events, one after another.
+// Functions such as `next-event' can fill it again and again.
 Lisp_Object make_event()
 {
     event* e;

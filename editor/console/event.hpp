@@ -42,9 +42,9 @@ struct event {
         struct {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
-            // The Latin key at the same place of the keyboard as a letter of another script, or 0. It replaces the
-            // letter after a prefix key. Each byte of a letter has its own event; only the last one has the key itself,
-            // the others have it in a list.
+            // For a letter of another script: the Latin key at the same place on the keyboard, which replaces the
+            // letter if it is typed after a prefix key. Otherwise 0. A letter of several bytes has an event for each
+            // byte: the last event has the Latin key itself, the others have a list with that key.
             Lisp_Object in_sequence;
         } key;
         struct {

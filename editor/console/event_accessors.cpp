@@ -16,7 +16,7 @@
 
 using enum event_type_code;
 
-// Returns OBJECT if TEST accepts its type; otherwise the debugger may return another object.
+// Returns OBJECT if TEST accepts its type. Otherwise signals an error; the debugger may return another object.
 template <class Test>
 static const event* checked_event(Lisp_Object object, Lisp_Object predicate, Test test)
 {

@@ -1,4 +1,4 @@
-// Chains of events, linked through the records themselves, and queues of them.
+// Chains of events, linked by the member `next' of each event. A queue is a chain with pointers to its head and tail.
 
 #include "console/event.hpp"
 #include "core/errors.hpp"

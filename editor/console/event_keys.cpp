@@ -266,7 +266,7 @@ static std::string described(const event* e, bool brief)
 
 void format_event_description(char* buffer, const event* e, bool brief)
 {
-    // A keysym may have a name of any length.
+    // Cut the text if it is too long: a keysym may have a name of any length.
     buffer[described(e, brief).copy(buffer, 255)] = '\0';
 }
 

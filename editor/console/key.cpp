@@ -108,7 +108,7 @@ static key_data checked_key(Lisp_Object keysym, int modifiers)
         if (modifiers & modifier_shift)
             signal_error_with_object("the `shift' modifier may not be applied to ASCII keysyms",
                                      keysym);
-        // Events have the keysyms `space' and `delete' instead of these characters.
+        // Events have the keysyms `space' and `delete' for the characters 32 and 127.
         for (const named_key& row : named_keys)
             if (keysym == box_int(row.character))
                 return {row.keysym, modifiers};

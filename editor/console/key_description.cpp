@@ -348,7 +348,7 @@ struct where_is_search {
         return found != nil && first_only;
     }
 
-    // Returns true if the search ends here.
+    // Returns true if no more keys are needed.
     bool search(Lisp_Object object, int modifiers)
     {
         quit_check();
@@ -471,7 +471,7 @@ static bool is_mouse_key(Lisp_Object keysym)
 struct binding_table {
     bool partial, mice_only;
     Lisp_Object shadows;       // a list of maps
-    Lisp_Object visited = nil; // maps of this traversal: a child hides its parents' bindings
+    Lisp_Object visited = nil; // maps already added: their bindings hide those of their parents
     Lisp_Object found = nil;   // protects the definitions in ROWS from the collector
     std::vector<described_binding> rows{};
 
@@ -630,9 +630,9 @@ static void insert_keymap_tree_description(Lisp_Object map, bool partial, Lisp_O
 
 // (describe-bindings-internal KEYMAP &optional ALL SHADOW PREFIX MOUSE-ONLY-P)
 // Insert a table of the keys of KEYMAP and what they run.
-// Keys that the keymaps of the list SHADOW bind are left out. With ALL,
+// Leave out keys that are bound in a keymap of the list SHADOW. With ALL,
 // include commands that are marked as not worth listing; with PREFIX, list
-// only keys after it; with MOUSE-ONLY-P, only mouse buttons.
+// only keys that begin with it; with MOUSE-ONLY-P, only mouse buttons.
 static Lisp_Object describe_bindings_internal(Lisp_Object map, Lisp_Object all, Lisp_Object shadow,
                                               Lisp_Object prefix, Lisp_Object mice_only)
 {

@@ -197,7 +197,7 @@ std::vector<Lisp_Object> all_relevant_keymaps(Lisp_Object event_or_keys)
 
 // ---- Looking up
 
-// Looks up KEYS from INDEX on in the keymap PREFIX. If the result is a number, it includes the keys before INDEX.
+// Looks up KEYS from INDEX on in the keymap PREFIX. If the result is a number, it counts the keys before INDEX, too.
 static Lisp_Object look_up_after(Lisp_Object prefix, const key_data* keys, int count, int index,
                                  bool accept_default)
 {
@@ -324,10 +324,10 @@ static Lisp_Object lookup_key(Lisp_Object map, Lisp_Object keys, Lisp_Object acc
 }
 
 // (key-binding KEYS &optional ACCEPT-DEFAULT)
-// Return what KEYS run in the keymaps that are active now, or nil.
+// Return the binding of KEYS in the active keymaps, or nil.
 Lisp_Object key_binding(Lisp_Object keys, Lisp_Object accept_default)
 {
-    // This signals an error for deallocated events.
+    // Do this first: it signals an error for deallocated events.
     std::vector<Lisp_Object> maps = all_relevant_keymaps(keys);
     std::vector<key_data> parsed = is<event>(keys) ? keys_of_events(keys) : keys_from_arg(keys);
     if (parsed.empty())

@@ -59,7 +59,7 @@ bool selected_frame_asks()
     return f != nil && question_in(as<frame>(f)->minibuf_win);
 }
 
-// Shows the last question of WINDOW. If it has none, another window is selected.
+// Shows the last question of WINDOW. Without a question, WINDOW does not stay selected.
 static void show_question(Lisp_Object window)
 {
     if (!is_window(window) || !as<::window>(window)->live())
@@ -98,7 +98,7 @@ static Lisp_Object leave_question(Lisp_Object)
 }
 
 // (read-minibuffer-internal PROMPT)
-// Show PROMPT in the minibuffer, and let the user edit after it, in the current buffer.
+// Show PROMPT and the current buffer in the minibuffer, and let the user edit the buffer.
 // A command ends this by a throw to `exit'.
 static Lisp_Object read_minibuffer_internal(Lisp_Object prompt)
 {

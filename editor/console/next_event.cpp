@@ -323,7 +323,7 @@ Lisp_Object discard_input()
             kept.append(copy_event(event));
     }
     deallocate_event(event);
-    // The queue may have a new event, because polling for input can discover a lost display.
+    // Don't replace the queue: polling for input may have added an event about a lost display.
     deferred_event_queue.put_back(kept.head);
     return unwind_to_depth(depth);
 }

@@ -141,7 +141,8 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object, bool async)
 {
     const char* warning_text =
         async ? "Error in asynchronous timeout callback" : "Error in timeout callback";
-    bool region_stays = zquill_region_stays; // of the command that waits
+    bool region_stays =
+        zquill_region_stays; // the callback must not change the running command's value
     int depth = binding_depth();
     bind_change_author(change_author::program);
     Lisp_Object value = call_lisp_1_trapping_errors(warning_text, function, object);

@@ -85,7 +85,7 @@ static void bind_function_key(Lisp_Object keymap, const function_key& key)
         define_key(keymap, string_from_zstring(text), vector_of_one(intern_zstring(key.key)));
 }
 
-// F1 to F9, FA to FZ and Fa to Fr are the keys f11 to f63.
+// The capabilities F1 to F9, FA to FZ and Fa to Fr are for the keys f11 to f63.
 static void bind_higher_function_keys(Lisp_Object keymap)
 {
     int number = 11;

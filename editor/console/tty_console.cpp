@@ -102,7 +102,7 @@ static void open_console(console* c, Lisp_Object props)
 static void close_console(console* c)
 {
     tty_console_data* tty = tty_data(c);
-    if (tty->has_saved_modes) // only if opening the device has failed
+    if (tty->has_saved_modes) // still true only if opening the device has failed
         tty_restore_modes(c);
     tty_flush_output(c);
     if (!tty->is_stdio)
@@ -199,7 +199,7 @@ void tty_enter_editor_modes(const console* c)
 {
     tty_console_data* tty = tty_data(c);
     tty->has_saved_modes = read_terminal_modes(tty->infd, &tty->saved_modes);
-    tty_update_editor_modes(c); // in the background, the editor is stopped here
+    tty_update_editor_modes(c); // if the editor is in the background, this stops it
     if (tty->is_controlling_terminal)
         leave_starter(tty->infd);
     tty_send_init_strings(c);
@@ -253,7 +253,7 @@ static void apply_window_size(device* d, bool controlling_terminal_was_resized)
     terminal_window_size(tty->infd, &columns, &rows);
     if (columns <= 0 || rows <= 0)
         return;
-    // The terminal may show anything now, even if the frames keep their size.
+    // After a resize, the terminal may show anything, even if it has its old size again. So redraw the frames.
     bool resized = tty->columns != columns || tty->rows != rows ||
                    (tty->is_controlling_terminal && controlling_terminal_was_resized);
     tty->columns = columns;

@@ -44,7 +44,7 @@ struct tty_console_data {
     bool has_saved_modes;
     tty_capabilities can;
     Dynarr<char> output; // not written yet
-    bool is_stalled;     // it did not accept the last output
+    bool is_stalled;     // the terminal did not accept the last output
     Dynarr<char> input;  // read, but not part of an event yet
 };
 
@@ -77,7 +77,7 @@ void tty_set_logical_cursor(const console* c, int row, int column);
 void tty_put_characters(const console* c, std::string_view text, int columns);
 void tty_put_blanks(const console* c, int count);
 void tty_put_escape(const console* c, std::string_view text);       // does not move the cursor
-void tty_emit_capability(const console* c, const char* capability); // null: nothing
+void tty_emit_capability(const console* c, const char* capability); // null: writes nothing
 void tty_clear_line_end(const console* c);                          // if the terminal can do that
 void tty_sync_cursor(const console* c); // moves the terminal's cursor to the logical one
 void tty_flush_output(const console* c);

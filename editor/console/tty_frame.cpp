@@ -59,7 +59,7 @@ int tty_frame_visible(frame* f)
 }
 
 constinit forwarded_variable tty_frame_variables[] = {
-    // Properties of every new frame on a terminal, a property list or an alist.
+    // Properties of every new frame on a terminal, as a property list or an alist.
     {"default-tty-frame-plist", default_tty_frame_plist},
 };
 

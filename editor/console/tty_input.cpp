@@ -58,7 +58,7 @@ static bool text_begins(tty_console_data* tty)
     return bytes_read(tty).starts_with(start_sequence);
 }
 
-// Terminals send the key RET for a newline.
+// Removes the sequences, and converts RET, which terminals send for a newline, back to a newline.
 static std::string clean_text(string_view bytes)
 {
     std::string text;
@@ -105,7 +105,7 @@ static void take_key(event* e, console* c)
     tty_console_data* tty = tty_data(c);
     auto byte = (unsigned char)tty->input[0];
     dynarr_delete_range(&tty->input, 0, 1);
-    // The terminal's line editing uses this character for the Backspace key.
+    // If line editing erases with ^H, the terminal's Backspace key sends that instead of DEL.
     if (byte == '\b' && tty->has_saved_modes && tty->saved_modes.c_cc[VERASE] == '\b')
         byte = 0177;
     byte_to_key_event(byte, e, c, true);
@@ -116,11 +116,11 @@ static void delete_console_without_input(Lisp_Object console)
     console_io_error_delete(console);
 }
 
-// Reads the first byte of a key, or the next byte of its letter. Returns false if there is none.
+// Reads the first byte of a key, or the next byte of a letter that has begun. Returns false if there is none.
 static bool read_byte(console* c)
 {
     ptrdiff_t count = read_bytes(tty_data(c), 1, tty_data(c)->input.cur > 0 ? short_pause : 0);
-    // EAGAIN: another program has read the input. EINTR: the editor was stopped here.
+    // Harmless: EAGAIN (another program has read the input) and EINTR (the editor was stopped here).
     if (count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR)) {
         // Delete the console later: the event source is still using it.
         queue_magic_eval_event(delete_console_without_input, to_lisp(c));

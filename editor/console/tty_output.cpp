@@ -283,7 +283,8 @@ bool tty_visible_bell(device* d)
     flush(tty);
     current_tty = tty;
     ospeed = short(tty->speed_code);
-    tputs(tty->can.visible_bell, 1, put_at_once); // it contains a pause
+    tputs(tty->can.visible_bell, 1,
+          put_at_once); // its start must reach the terminal before its pause
     return true;
 }
 

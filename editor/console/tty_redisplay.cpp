@@ -145,7 +145,7 @@ static void blank_rows(const console* c, const look& face, int x, int y, int wid
     tty_set_logical_cursor(c, y, x);
 }
 
-// A line may be higher than its text (`minimum-line-ascent').
+// A line may be taller than its text (`minimum-line-ascent').
 static void blank_around_text(const window* w, const screen_line& line, int start, int end)
 {
     const console* c = console_of(w);

@@ -38,7 +38,7 @@ static bool pause_is_awaited, typed_meanwhile;
 
 constexpr int recent_event_count = 100;
 static Lisp_Object recent_events_ring; // its event records are reused
-static int recent_events_index;        // of the next one
+static int recent_events_index;        // where the next event goes
 
 static Lisp_Object dribble_stream;
 
@@ -160,7 +160,7 @@ static Lisp_Object open_dribble_file(Lisp_Object file)
         signal_error_formatted("Unable to create dribble file");
     struct stat found;
     if (fstat(descriptor, &found) == 0 && S_ISREG(found.st_mode))
-        fchmod(descriptor, 0600); // it may be an old file
+        fchmod(descriptor, 0600); // an old file keeps its permissions when it is opened
     dribble_stream = fd_stream_open_output(descriptor, 0, -1, fd_stream_close);
     return nil;
 }
@@ -282,7 +282,7 @@ constinit primitive typed_event_primitives[] = {
 };
 
 constinit forwarded_variable typed_event_variables[] = {
-    // *The number of keys after which texts are auto-saved, at least 20.
+    // *The number of keys after which texts are auto-saved; 1 to 19 count as 20.
     // If it is 0 or less, neither typing nor pauses cause auto-saves.
     {"auto-save-interval", auto_save_interval},
     // The last event that the user caused.

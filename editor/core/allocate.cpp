@@ -347,8 +347,8 @@ lcrecord_head* new_lcrecord(size_t size, const record_type_pair& type)
     return record;
 }
 
-// Records of one type and size that can be reused before a collection. The free ones are linked by the
-// word after their header.
+// Records of one type and size that can be freed and reused without a collection. The free ones are linked by
+// the word after their header.
 struct lcrecord_list {
     lcrecord_head header;
     Lisp_Object free;

@@ -1,7 +1,7 @@
 // The ELF side of dumping (dump.hpp).
 //
 // The data segment ends in .bss, whose last part is the heap. In the new file, a second .data section
-// holds the current content of .bss, up to the heap's break, and a new .bss the unused rest. What
+// holds the current content of .bss up to the heap's break. The unused rest becomes the new .bss. What
 // precedes .bss keeps its place, what follows it moves.
 
 #include "core/dump.hpp"
@@ -116,8 +116,8 @@ struct dump_layout {
     const Elf64_Phdr* data_segment;
     uint64_t end;         // address of the end of the data in the new file
     uint64_t data_offset; // file offset of the new section
-    uint64_t old_tail;    // offset in the old file of what follows the data segment
-    uint64_t growth;      // how far what follows the data segment moves
+    uint64_t old_tail;    // offset of the tail: what follows the data segment in the old file
+    uint64_t growth;      // how far the tail moves
 
     uint64_t moved(uint64_t offset) const { return offset < old_tail ? offset : offset + growth; }
 };
@@ -205,7 +205,7 @@ static void adjust_symbols(const elf_view& fresh, const Elf64_Shdr& table,
     }
 }
 
-// The dynamic linker sets some words of .data at each start. Copies them from the old file.
+// Copies from the old file those words of .data that the dynamic linker sets at each start.
 static void restore_relocated(const elf_view& old, const elf_view& fresh,
                               const Elf64_Shdr& relocations, const Elf64_Shdr& data)
 {

@@ -69,7 +69,7 @@ void define_standard_errors()
     define_symbol_global(&errors.error_conditions.symbol, errors.error_conditions.name);
     define_symbol_global(&errors.error_message.symbol, errors.error_message.name);
 
-    // Parents precede their children, which copy their conditions.
+    // Parents come first, because each child copies the conditions of its parent.
     struct row {
         symbol_global& symbol;
         const char* message;

@@ -1,7 +1,7 @@
 // Floating-point numbers and the mathematical functions.
 //
-// The math library reports errors through errno and the exception flags. They are signalled as Lisp
-// conditions with the operation's name.
+// The math library reports errors through errno and the exception flags. Each error is signalled as
+// a Lisp condition with the operation's name.
 
 #include "core/floats.hpp"
 

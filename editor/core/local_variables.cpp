@@ -225,7 +225,7 @@ Lisp_Object make_local_variable(Lisp_Object symbol)
             local.current_alist_element == nil ? cached_value(local) : local.default_value;
         bool is_void = default_value == unbound_marker;
         Lisp_Object binding = cons(variable, is_void ? nil : default_value);
-        // If this buffer is cached, the cache holds the default.
+        // If the cached value is that of this buffer, it is the latest default: write it back.
         if (local.current_buffer == to_lisp(b)) {
             write_back(local);
             local.current_buffer = nil;

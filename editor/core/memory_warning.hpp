@@ -1,7 +1,7 @@
 // Warns the user when the heap is nearly full.
 #pragma once
 
-// For set_memory_limit_warning. It runs during an allocation, so it only stores TEXT.
+// A callback for set_memory_limit_warning(). Only stores TEXT, because it runs during an allocation.
 void memory_warning_text(const char* text);
 
 // Makes a Lisp warning from the stored text. Call it after each collection.

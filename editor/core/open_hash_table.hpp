@@ -1,8 +1,8 @@
 // Hash tables with open addressing and double hashing, for native code. Lisp hash tables use them too, with
 // a Lisp vector for the entries.
 //
-// Keys and values are 32-bit words: object words or low addresses. A slot with the key 0 is unused:
-// {0, 0} ends a probe, {0, nil} is a removed entry and does not. The key 0 itself is stored separately.
+// Keys and values are 32-bit words: Lisp objects, addresses below 2^32, or numbers. A slot with the key 0 is
+// unused: {0, 0} ends a probe, {0, nil} is a removed entry and does not. The key 0 itself is stored separately.
 #pragma once
 
 #include "core/object.hpp"

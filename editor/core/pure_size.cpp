@@ -18,5 +18,5 @@ constexpr int size = base_size + PURESIZE_ADJUSTMENT;
 const int pure_space_base_size = base_size;
 const int pure_space_size = size;
 
-// In .data, which a dump copies to the same place.
+// Pure space is in .data, which a dump copies to the same address.
 alignas(4096) __attribute__((section(".data"))) char pure_space[size];

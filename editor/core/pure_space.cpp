@@ -22,7 +22,7 @@ bool purify_flag;
 int pure_bytes_used;
 
 static int64_t overflow_bytes; // bytes requested after the space was full
-static bool name_sharing;      // strings that equal a symbol's name are replaced by it
+static bool name_sharing;      // strings that equal a symbol's name are replaced by that name
 static bool copying_constants;
 
 // Uninterned symbols that pure space refers to. The collector does not scan pure space, so they are kept
@@ -174,8 +174,8 @@ static void keep_if_uninterned(Lisp_Object symbol)
         uninterned_symbols = cons(symbol, uninterned_symbols);
 }
 
-// Copies X itself, and adds to SLOTS the places in the copy whose contents must still be copied. So deeply
-// nested data cannot exhaust the native stack.
+// Copies X itself, and adds to SLOTS the places in the copy whose contents must still be copied. This way,
+// deeply nested data cannot exhaust the native stack.
 static Lisp_Object copy_one_level(Lisp_Object x, std::vector<Lisp_Object*>& slots)
 {
     if (is_symbol(x))
@@ -243,7 +243,7 @@ static Lisp_Object copy_all_levels(Lisp_Object x)
 }
 
 // (purecopy OBJECT)
-// Return OBJECT, or while the library is built into the program, a copy of it in pure space.
+// Return OBJECT, or a copy of it in pure space while the library is built into the program.
 Lisp_Object purecopy(Lisp_Object x)
 {
     if (!purify_flag || is_integer(x) || is_pure_object(x) || is_symbol(x))

@@ -163,7 +163,7 @@ void invalidate_pixel_location_caches();
 
 // The os_ functions succeed even if a signal interrupts their system calls.
 int os_open(const char* path, int flags, int mode = 0);
-int open_allowing_quit(const char* path, int flags); // opening a pipe waits for a writer
+int open_allowing_quit(const char* path, int flags); // quitting ends the wait for a pipe's writer
 int os_close(int descriptor);
 ptrdiff_t os_read(int descriptor, void* buffer, size_t size);
 ptrdiff_t os_write_all(int descriptor, const void* data, size_t size);
@@ -172,7 +172,7 @@ ptrdiff_t write_allowing_quit(int descriptor, const void* data, size_t size);
 int os_access(const char* path, int mode);
 int os_stat(const char* path, struct stat* result);
 bool is_same_file(const char* path,
-                  const char* other_path); // both paths must exist and lead to the same file
+                  const char* other_path); // false if one of the two files does not exist
 void make_descriptor_nonblocking(int descriptor);
 bool set_descriptor_window_size(int descriptor, int rows,
                                 int columns); // false: it is not a terminal

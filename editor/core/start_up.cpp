@@ -198,7 +198,7 @@ constinit forwarded_variable start_up_variables[] = {
     // Non-nil in batch mode.
     {"noninteractive", noninteractive},
     // The scheduling priority of the program.
-    // It has no effect.
+    // This variable has no effect.
     {"quill-priority", quill_priority},
 };
 

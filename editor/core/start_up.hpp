@@ -34,7 +34,7 @@ struct start_up_table {
     std::span<const start_up_step> undumped; // builds the Lisp world
     std::span<const start_up_step> dumped;   // uses the Lisp world in the dump
     std::span<const start_up_step> last;     // at every start
-    bool supports_displays = false;          // on a window system
+    bool supports_displays = false;          // the program can use a window system
 };
 [[noreturn]] void run_editor(const start_up_table& table, int argc, char** argv);
 

@@ -41,7 +41,7 @@ static string_text_block* first_block;
 static string_text_block* current_block;
 static int text_block_count;
 
-// The size of the back pointer, the text and its NUL, in whole words.
+// The bytes of the back pointer, the text and its NUL, rounded up to whole words.
 static int full_size(int size)
 {
     return (size & ~3) + 8;

@@ -10,8 +10,8 @@
 // Must be called in every run, before the first buffer is created.
 void startup_relocating_allocator();
 
-// Both functions return the block's address, or null if there is no memory. Then relocatable_alloc has set
-// the anchor to null, and relocatable_resize has changed nothing.
+// Both functions return the block's address, or null if there is no memory. In that case, relocatable_alloc
+// has set the anchor to null, and relocatable_resize has changed nothing.
 unsigned char* relocatable_alloc(unsigned char** anchor, size_t size);
 unsigned char* relocatable_resize(unsigned char** anchor, size_t size);
 

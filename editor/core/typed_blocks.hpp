@@ -1,5 +1,5 @@
-// Storage for small objects: blocks of equal elements, which are used in order, and a list of released
-// elements.
+// Storage for small objects of one type: blocks of elements, which are used in order, and a list of
+// released elements.
 //
 // The first word of a free element is -1, which no live object has; the second word links to the next
 // free element. All state is plain data, so a dumped program continues with it.

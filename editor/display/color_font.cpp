@@ -127,7 +127,7 @@ Lisp_Object make_color_instance(Lisp_Object name, Lisp_Object device, errb_mode 
     auto initialize = ops_of(device).color_init_op;
     if (!initialize)
         return nil;
-    // With a device, the finalizer releases the colour. So set the device only after success.
+    // If instance_device is set, the finalizer releases the colour. So set it only after success.
     Lisp_Object color = to_lisp(new_instance<color_instance>(name, nil));
     gc_protect guard(color);
     if (!initialize(as<color_instance>(color), name, device, errb))

@@ -57,7 +57,7 @@ static Lisp_Object going_to_add_image(Lisp_Object x, Lisp_Object, Lisp_Object ta
     if (wanted == nil)
         wanted = types;
     else if (cdr_of(wanted) != nil)
-        return nil; // the tags name several console types, but a device has only one
+        return nil; // no device has all the console types that the tags name
     gc_protect guard(wanted, added, tag_set, instantiator);
     for (; is_cons(wanted); wanted = cdr_of(wanted)) {
         Lisp_Object type = car_of(wanted);
@@ -401,7 +401,7 @@ constinit forwarded_variable late_glyph_variables[] = {
 };
 
 constinit forwarded_variable display_table_variables[] = {
-    // The display table: a vector of 256 elements, one for each character, or nil.
+    // The display table: nil, or a vector of 256 elements, one for each character.
     // A string, a glyph or a vector of these is shown instead of the character; nil
     // leaves it unchanged. This is a specifier; use `set-specifier' to change it.
     {"current-display-table", value_kind::const_specifier, &current_display_table},

@@ -87,7 +87,7 @@ void reset_glyph_cache(window* w)
     w->glyph_cache->clear();
     if (noninteractive)
         return;
-    // Each built-in glyph has its own entry, even when two variables hold the same glyph.
+    // Each element of built_in_glyphs has its own entry, even if two elements are the same glyph.
     for (Lisp_Object x : built_in_glyphs)
         w->glyph_cache->append(measured_glyph(w, x));
 }

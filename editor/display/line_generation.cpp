@@ -25,7 +25,8 @@ struct text_line {
     screen_line* line;
     int start;
     int position;
-    int next = 0; // where the next line starts; after the end of the text: there is none
+    int next =
+        0; // where the next line starts, or a position after the end of the text if there is none
 
     bool shows_text, truncates;
     int hidden_indentation = 0; // lines indented at least this far are hidden; 0: none

@@ -1,7 +1,7 @@
 // Finds where the lines of a window start, even those that are not on the screen.
 //
 // Each window caches the starts and heights of consecutive lines. The cache grows at both ends, by
-// one window height at a time. To measure lines, it generates them without drawing them. If the
+// one window height at a time. Lines are measured by generating them without drawing them. If the
 // first line is cached only in part, for example after narrowing, the cache is made anew.
 
 #include "core/errors.hpp"
@@ -41,7 +41,8 @@ struct cache_use {
             lines.clear();
             w->line_cache_buffer = b->uid;
             w->line_cache_width = w->width_px;
-            w->line_cache_hscroll = w->hscroll_cols; // a scrolled window truncates its lines
+            w->line_cache_hscroll =
+                w->hscroll_cols; // a window scrolled sideways does not wrap its lines
         }
     }
     ~cache_use() { --w->line_cache_users; }

@@ -39,7 +39,7 @@ struct line_writer {
     int cursor_position = 0;
     int cursor_rune = -1;          // index of the rune with the cursor, once it was found
     bool within_character = false; // adding a character's later runes, which get no cursor
-    bool at_line_end = false;      // cut a glyph that does not fit; the next line does not get it
+    bool at_line_end = false;      // cut a glyph that does not fit; do not move it to the next line
 
     // For a window that is scrolled horizontally.
     int hidden_columns = 0; // columns still to skip

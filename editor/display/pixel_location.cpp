@@ -1,5 +1,5 @@
-// Finds what is at a pixel of a frame, according to the lines on the screen, and the pixel of a
-// character in a window.
+// Finds what is at a pixel of a frame, as it was last drawn. Also finds the pixel of a character in a
+// window.
 
 #include "display/redisplay.hpp"
 #include "display/toolbar.hpp"

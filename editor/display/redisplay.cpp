@@ -22,7 +22,7 @@
 
 #include <algorithm>
 
-constexpr int preempted_pass_limit = 30; // so many passes in a row may stop for input
+constexpr int preempted_pass_limit = 30; // how many passes in a row may stop for input
 static int preempted_pass_count;
 int redisplay_no_preempt_depth;
 static int last_warning_tick;

@@ -120,4 +120,4 @@ struct pixel_location {
     Lisp_Object glyph, extent;
 };
 pixel_location locate_pixel_in_frame(frame* f, int x, int y);
-void window_cell_to_pixel(window* w, int column, int row, int* x, int* y); // within the window
+void window_cell_to_pixel(window* w, int column, int row, int* x, int* y); // X and Y: relative to W

@@ -400,7 +400,7 @@ void clear_window_below_lines(window* w, screen_lines* lines, int least_top, int
         const screen_line& last = (*lines)[lines->cur - 1];
         top = last.baseline_y + last.line_descent - last.clipped_height;
     }
-    // Also clear the corner beside the horizontal scrollbar, which may show a part of a modeline.
+    // Also clear the corner beside the horizontal scrollbar: a part of a modeline may be there.
     if (has_changes(f, everything_looks_new) || has_new_background(w) || w->flags.redraw) {
         int scrollbar = window_edge_specifier_width(w);
         if (f->scrollbars_top)
@@ -580,7 +580,8 @@ bool locate_frame_cursor(frame* f, int* x, int* baseline)
     screen_lines& lines = *window_lines_of_kind(w, CURRENT_LINES);
     const screen_line* line = line_with_cursor(w);
     const screen_cell* cell = line ? cell_with_cursor(*line) : nullptr;
-    if (!cell && w->is_minibuffer() && lines.cur > 0) { // the end of a long message is not visible
+    if (!cell && w->is_minibuffer() &&
+        lines.cur > 0) { // the cursor is in the hidden end of a long message
         line = &lines[lines.cur - 1];
         const Dynarr<screen_cell>& runes = *(*line->block_list)[0].runes;
         cell = runes.cur > 0 ? &runes[runes.cur - 1] : nullptr;

@@ -123,7 +123,7 @@ static void add_prompt(window* w, int start, pending_items* items)
         items->append({pending_item::prompt_byte, (unsigned char)prompt.data[i], nil});
 }
 
-// Whether to show LINE, the last one, although its end is cut off.
+// Whether to show LINE, the last one, although its bottom is cut off.
 static bool is_kept_when_clipped(window* w, const screen_line& line)
 {
     int visible = line.line_ascent + line.line_descent - line.clipped_height;

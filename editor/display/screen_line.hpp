@@ -1,5 +1,6 @@
 // A line of a window as it is drawn: blocks of runes. A rune is one character, glyph or blank.
-// Cleared arrays keep their elements, so that later lines can reuse the arrays in the elements.
+// Clearing an array of lines or blocks does not free the arrays in its elements: later lines reuse
+// them.
 #pragma once
 
 #include "core/dynarr.hpp"
@@ -97,7 +98,7 @@ inline const screen_cell* cell_with_cursor(const screen_line& line)
 }
 
 using screen_lines = Dynarr<screen_line>;
-extern screen_lines motion_lines; // MOTION_LINES, shared by all windows
+extern screen_lines motion_lines; // the lines of kind MOTION_LINES, shared by all windows
 
 // Something that did not fit on its line, and must start the next one.
 struct pending_item {

@@ -249,7 +249,7 @@ static void set_point(window* w, int position)
         set_window_point(to_lisp(w), box_int(position));
 }
 
-// Move point back to OLD_POINT, or else to the nearest line that the window shows.
+// Move point back to OLD_POINT if the window shows it, otherwise to the nearest line shown.
 static void reset_cursor_after_scrollbar_scroll(window* w, int old_point)
 {
     if (!is<buffer>(w->shown_buffer))

@@ -9,7 +9,7 @@ struct window_scrollbar_record {
     void* data; // private to the console type
 };
 
-// What to change in a scrollbar. Values of -1 leave it as it is.
+// New values for a scrollbar; -1 keeps the old value.
 struct wlib_scrollbar_values {
     int32_t line_increment, page_increment, minimum, maximum, slider_size, slider_position;
     int32_t width, height, x, y;

@@ -331,7 +331,7 @@ bool some_instantiator(Lisp_Object x, bool (*predicate)(Lisp_Object, Lisp_Object
 // to copy, as for `remove-specifier'. HOW-TO-ADD is as for
 // `add-spec-to-specifier', but nil means that the copies replace what DEST has for
 // the same locales. If LOCALE is nil or a type of locales, they replace what DEST
-// has for all locales of that type.
+// has for all locales of the types that are copied.
 Lisp_Object copy_specifier(Lisp_Object x, Lisp_Object destination, Lisp_Object locale,
                            Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {

@@ -14,7 +14,7 @@ struct window;
 
 struct specifier_type_methods {
     const char* specifier_type_name;
-    int specifier_type_extra_data_size = 0; // number of values in type_data, initially nil
+    int specifier_type_extra_data_size = 0; // number of values in type_data, which are nil at first
     // Signals an error if the instantiator is invalid. Null: all are valid.
     void (*specifier_type_validate)(Lisp_Object instantiator) = nullptr;
     void (*specifier_type_validate_matchspec)(Lisp_Object matchspec) = nullptr;

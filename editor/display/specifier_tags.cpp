@@ -123,7 +123,7 @@ static Lisp_Object tag_holds_on(device* d, Lisp_Object predicate)
     return box_bool(predicate == nil || call_lisp(predicate, to_lisp(d)) != nil);
 }
 
-// First add entries for all tags, because a predicate may signal an error.
+// Gives every tag an entry before calling the predicates, because one of them may signal an error.
 void compute_device_tag_matches(device* d)
 {
     Lisp_Object tags = user_tags, match = d->tag_matches = copy_alist(tags);

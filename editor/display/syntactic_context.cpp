@@ -117,7 +117,7 @@ void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new
     }
     if (state.scanned_to > start)
         state = line_start_state;
-    // A change at region_end counts as inside, because the expression may have no end.
+    // A change at region_end counts as inside, because an unclosed expression continues there.
     if (start > state.region_end)
         return;
     bool end_moves = old_end <= state.region_end - 2 || old_end == start;

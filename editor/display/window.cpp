@@ -289,7 +289,7 @@ static Lisp_Object window_dedicated_p(Lisp_Object window)
 
 // (set-window-dedicated-p WINDOW ARG)
 // If ARG is non-nil, dedicate WINDOW to its buffer, so that it shows no other buffer.
-// Return t if WINDOW is dedicated then, else nil.
+// Return t if WINDOW is now dedicated, else nil.
 static Lisp_Object set_window_dedicated_p(Lisp_Object window, Lisp_Object dedicated)
 {
     return resolve_window_or_selected(window)->dedicated_to = box_bool(dedicated != nil);

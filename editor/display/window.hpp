@@ -63,7 +63,7 @@ struct window : lcrecord_head {
     } flags;
     int32_t drawn_height, drawn_width; // sizes at the last redisplay
     bool drawn_truncated;
-    float exact_height, exact_width; // share of the combination, with fractions (window_size.cpp)
+    float exact_height, exact_width; // pixels before rounding (window_size.cpp)
     static record_type_pair type;
 
     bool live() const { return !flags.dead; }
@@ -144,7 +144,8 @@ void clamp_frame_size(frame* f, int* rows, int* columns);
 
 // ---- Geometry, in pixels of the frame (window_geometry.cpp)
 
-// Return the deepest window that contains the pixel, among WINDOW and its siblings, or null.
+// Search WINDOW, its later siblings and their descendants. Return the deepest window that contains
+// the pixel, or null.
 window* window_at_pixel(int x, int y, Lisp_Object window);
 enum class toolbar_position;
 // Return the size that W's specifiers give the toolbar at that side, or 0 if they hide it.

@@ -284,7 +284,7 @@ int window_displayed_lines(window* w)
     if (b->text->end_char - w->end_pos[CURRENT_LINES] <= b->zv_char)
         return count - (count > 1 && first.is_modeline) - clipped;
 
-    // The text ends above the bottom. Also count the lines that would fit below it.
+    // The text ends above the bottom. Also count the lines that would fit below the text.
     count -= first.is_modeline;
     if (clipped)
         return count - 1;

@@ -215,7 +215,7 @@ void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, e
     ::window* w = as<::window>(window);
     int old_point = point_of(w);
     w->flags.force_start = true;
-    // First show point, unless it is in the first line of the window, which may be too high to fit.
+    // First scroll to point if it is out of view, but not if its line is only too tall for the window.
     if (!position_visible_in_window(w, old_point) &&
         line_start_cache_seek(w, old_point, 0) != start_position(w))
         start_at_point(w, old_point);
@@ -342,8 +342,8 @@ static Lisp_Object scroll_right(Lisp_Object n)
 
 // (recenter &optional N WINDOW)
 // Scroll WINDOW, by default the selected one, to put point on its line N.
-// A negative N counts from the bottom. If N is nil, put point in the middle and
-// redraw the frame; with a plain prefix argument, do not redraw it.
+// A negative N counts from the bottom. If N is nil or a plain prefix argument, put
+// point in the middle; if N is nil, also redraw the frame.
 Lisp_Object recenter(Lisp_Object n, Lisp_Object window)
 {
     ::window* w = resolve_window_or_selected(window);

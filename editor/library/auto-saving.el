@@ -256,7 +256,7 @@ With RUNNING t, return those of the editors that are running, including this one
         (dolist (list (directory-files directory t "\\`list-[0-9]+-"))
           (let ((process (string-to-number (substring list (+ (length directory) 5)))))
             (if (eq running (or (equal list auto-save-list-file-name)
-                                ;; In containers, several runs may have the same process number.
+                                ;; In containers, an earlier run may have had the process number of this one.
                                 (and (/= process (quill-pid)) (editor-runs-p process))))
                 (push list lists)))))
     lists))

@@ -1,7 +1,7 @@
 ;;; backquote.el --- templates of lists and vectors
 
 ;; The reader turns `X into (backquote X), ,X into (\, X), ,@X into (\,@ X) and ,.X into (\,. X). In the old
-;; style (` X) the symbol ` is the macro. Expansions are short: a part without a comma is a constant, and
+;; style, (` X) calls the macro with the name `. Expansions are short: a part without a comma is a constant, and
 ;; neighbouring elements share one call of `list'.
 
 (defmacro backquote (template)

@@ -230,7 +230,7 @@ DOCUMENTATION is the text for its documentation, and CODE the text for its code.
 (defun byte-compile-buffer-text (source)
   "Return the text of the compiled file for the current buffer, the text of the file SOURCE.
 Return nil after an error."
-  (let ((max-lisp-eval-depth (max max-lisp-eval-depth 5000)) ; the compiler may itself be interpreted
+  (let ((max-lisp-eval-depth (max max-lisp-eval-depth 5000)) ; an interpreted compiler nests deeply
         (max-specpdl-size (max max-specpdl-size 50000))
         (byte-compile-macros byte-compile-macros)
         (byte-compile-source (file-name-nondirectory source))

@@ -21,7 +21,7 @@
       (cond (answer (car answer))
             ((eq (car reason) 'error) (throw 'debugger nil))
             (t (setq debug-on-next-call debugger-stepping)
-               ;; Now a call would be debugged: `cadr' is a call, but `car' and `cdr' are instructions.
+               ;; Don't use `cadr' here: it is a call, which would be debugged. `car' and `cdr' are instructions.
                (if (eq (car reason) 'exit) (car (cdr reason))))))))
 
 (defun debugger-edit (reason)

@@ -78,7 +78,7 @@ Only modes of `auto-mode-alist' count: others are for the user to choose, and co
   "Edit the file NAME in place of the current buffer, which is killed."
   (interactive (list (read-file-name "Find alternate file: " nil buffer-file-name)))
   (let ((old (current-buffer)))
-    (auto-save-notes)                   ; texts without a file are asked about only if they are auto-saved
+    (auto-save-notes)                   ; the question below covers a text without a file only if it is auto-saved
     (if (and (buffer-modified-p)
              (or buffer-file-name buffer-auto-save-file-name)
              (not (yes-or-no-p (format "Buffer %s is modified; kill anyway? " (buffer-name)))))
@@ -161,7 +161,7 @@ With READ, read the file. Otherwise the buffer keeps its text, and counts as mod
         default-directory (file-name-directory file)
         buffer-backed-up nil)
   (let ((truename (compute-buffer-file-truename)))
-    (dolist (buffer (buffer-list))      ; do not overwrite an auto-save file that the user edits
+    (dolist (buffer (buffer-list))      ; if FILE is an auto-save file, do not overwrite it any more
       (save-excursion
         (set-buffer buffer)
         (setq own-auto-save-files (delete truename own-auto-save-files)))))
@@ -299,7 +299,7 @@ Files in directories for temporary ones, such as /tmp, get no backup.")
   (let ((buffer (current-buffer)))
     (prog1 (condition-case problem
                (run-hook-with-args-until-success 'write-file-hooks)
-             ((error quit)              ; C-g ends a function that never returns
+             ((error quit)              ; quit: the user stops an endless function with C-g
               (if (or (noninteractive)
                       (not (yes-or-no-p (format "Error in write-file-hooks: %s; save anyway? "
                                                 (error-message-string problem)))))
@@ -423,7 +423,7 @@ If NAME is a directory, the file there gets the name of the old file or of the b
   "Offer to save each modified buffer, then end the editor. Ask first if that ends running programs.
 With a prefix argument, save the buffers without asking."
   (interactive "P")
-  (let ((enable-recursive-minibuffers t)) ; a question may be open
+  (let ((enable-recursive-minibuffers t)) ; another question may already be open
     (save-some-buffers no-question)
     (when (and (or (null (unsaved-buffers))
                    (yes-or-no-p (format "Not saved: %s; exit anyway? "

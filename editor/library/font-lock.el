@@ -2,7 +2,7 @@
 
 ;; The syntax table defines comments and strings, the major mode defines keywords.
 ;; Before the screen is redrawn, changed lines get new faces. If the change begins or ends a comment or string that
-;; reaches further, the lines after it get new faces, too.
+;; reaches further, the lines after the change get new faces, too.
 
 (dolist (entry '((font-lock-comment-face "comments" "firebrick" "salmon" "red" dim)
                  (font-lock-string-face "strings" "dark green" "light green" "green" nil)
@@ -12,7 +12,7 @@
     (when (valid-specifier-tag-p 'x)
       (set-face-property face 'foreground (nth 2 entry) nil '(x color))
       (push (list (car entry) 'foreground (nth 2 entry) (nth 3 entry)) colors-by-background))
-    ;; A terminal has only eight colours, and its background may be white or black.
+    ;; A terminal has only eight colours, and its background may be white or black: use colours that suit both.
     (when (valid-specifier-tag-p 'tty)
       (set-face-property face 'foreground (nth 4 entry) nil '(tty color))
       (if (nth 5 entry) (set-face-property face (nth 5 entry) t nil '(tty mono))))))
@@ -124,7 +124,7 @@
                           '((font-lock-string-face . string) (font-lock-comment-face . comment)))))
         (begins (font-lock-context position)))
     (not (or (eq shown begins)
-             ;; The string or comment may begin at POSITION.
+             ;; A string or comment that begins at POSITION is found only after its delimiter.
              (and (null begins) (eq shown (font-lock-context (min (+ position 2) (point-max)))))))))
 
 (defun font-lock-context (position)

@@ -90,7 +90,7 @@ Join the rest of such a line to the next one, unless either is part of a list."
   (with-help
    (let ((definition (symbol-function function)))
      (princ (format "%s is %s.\n\n" function (function-kind definition)))
-     (unless (subrp (indirect-function function)) ; the documentation of a primitive has its arguments
+     (unless (subrp (indirect-function function)) ; the documentation of a primitive already shows its arguments
        (princ (format "%s\n\n" (function-call-form function))))
      (princ (or (documentation function) "not documented")))))
 

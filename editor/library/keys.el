@@ -65,7 +65,7 @@ Menus and help texts show the keys of `global-map' itself, which work on all ter
     (shift delete) kill-region            (shift deletechar) kill-region
     (control delete) kill-word            (control deletechar) kill-word
     (control backspace) backward-kill-word (meta backspace) backward-kill-word
-    ;; C-c begins a key sequence. If it was typed by habit, C-x C-c still ends the editor.
+    ;; C-x C-c also ends the editor after a C-c that was typed by mistake.
     "\C-c\C-x\C-c" save-buffers-kill-quill))
 
 (let ((digit ?0))

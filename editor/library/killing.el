@@ -33,7 +33,7 @@
 (defun current-kill (steps &optional stay)
   "Return the text that is STEPS after `kill-ring-yank-pointer' in `kill-ring'. Move the pointer there unless STAY."
   (let ((offered (and (= steps 0) interprogram-paste-function (funcall interprogram-paste-function))))
-    (if offered (let (interprogram-cut-function) (kill-new offered))) ; it comes from another program
+    (if offered (let (interprogram-cut-function) (kill-new offered))) ; without sending it back
     (if (null kill-ring) (error "Kill ring is empty"))
     (let* ((length (length kill-ring))
            (index (- length (length kill-ring-yank-pointer)))

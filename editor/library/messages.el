@@ -77,11 +77,11 @@ With NO-RESTORE, show nothing, because a new message follows."
     (set-buffer " *Echo Area*")
     (let ((inhibit-read-only t)
           (zquill-region-stays zquill-region-stays)) ; messages must not deactivate the region
-      ;; An error in a hook could not be shown.
+      ;; Run no hooks, because their errors could not be shown.
       (without-change-hooks
        (if erase (erase-buffer))
        (goto-char (point-max))
-       ;; The echo area shows one line, and the output of `print' begins with an empty one.
+       ;; Remove the empty line at the start of `print' output, because the echo area shows only one line.
        (if (bobp)
            (while (and (> (length text) 0) (eq (aref text 0) ?\n)) (setq text (substring text 1))))
        (insert text))))

@@ -12,7 +12,7 @@
          (passed (- time (car mouse-last-click)))
          (place (cons (event-window event) position))
          (again (and (equal place (cadr mouse-last-click))
-                     (> passed 0)       ; a keyboard macro repeats the times of its clicks
+                     (> passed 0)       ; 0 or less if a keyboard macro repeats its clicks
                      (<= passed multi-click-time)))
          (count (if again (1+ (% (nth 2 mouse-last-click) 3)) 1)))
     (setq mouse-last-click (list time place count))
@@ -240,7 +240,7 @@ Two clicks in a row select whole words, three whole lines."
     (shift button4) mouse-wheel-left    button6 mouse-wheel-left
     (shift button5) mouse-wheel-right   button7 mouse-wheel-right
     (shift button6) mouse-wheel-left    (shift button7) mouse-wheel-right
-    button0 ignore  (shift button0) ignore)) ; all buttons after the seventh
+    button0 ignore  (shift button0) ignore)) ; `button0' is any button after the seventh
 
 (defvar modeline-map (make-sparse-keymap 'modeline-map)
   "What mouse buttons do over modelines.")

@@ -33,7 +33,7 @@ other arguments and the value are as in `call-process'."
             (write-region start end file nil 'quiet))
           (if (not (and delete (not (stringp start))))
               (apply 'call-process program (list file directory) buffer display arguments)
-            ;; Delete the text only after success.
+            ;; Delete the text last, so that an error does not lose it.
             (let ((from (copy-marker (min start end))) (to (copy-marker (max start end))))
               (if (and (>= (point) from) (<= (point) to))
                   (goto-char to))

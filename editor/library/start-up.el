@@ -138,7 +138,8 @@ Remove its arguments from `command-line-args-left'."
 (defun command-error (condition)
   "Report the error CONDITION, which ended a command."
   ;; Discard input after an unknown key, which may have sent more bytes, and after a C-g that has interrupted a command:
-  ;; that C-g never becomes `last-input-char'. Keep the input after other quits, such as by a key from another terminal.
+  ;; that C-g never becomes `last-input-char'. Keep the input after other quits: if a key from another terminal has
+  ;; ended a question, that key must still be read as a command.
   (if (or (eq (car condition) 'undefined-keystroke-sequence)
           (and (eq (car condition) 'quit) (not (eq last-input-char ?\C-g)) (null unread-command-events)))
       (discard-input)
@@ -167,7 +168,7 @@ Remove its arguments from `command-line-args-left'."
 
 (defun find-shared-files ()
   "Find the editor's data files next to its program, unless the environment says where they are."
-  ;; The command line may have another name than the program's file.
+  ;; `invocation-name' may differ from the name of the program's file.
   (let* ((program (or (file-symlink-p "/proc/self/exe")
                       (if invocation-directory
                           (file-truename (expand-file-name invocation-name invocation-directory)))))

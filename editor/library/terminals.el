@@ -62,7 +62,7 @@
 (defun insert-pasted-text (text)
   "Insert TEXT, which was pasted into a terminal. The paste's event calls this function."
   (barf-if-buffer-read-only)
-  (setq prefix-arg nil)                 ; the argument was for the paste
+  (setq prefix-arg nil)                 ; an argument typed before the paste is not for the next command
   (push-mark (point) t)
   (insert-copied-text text))
 

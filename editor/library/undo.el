@@ -33,7 +33,8 @@ After an error, as when a part is outside of a narrowed buffer, restore the text
         (changed (car pending-undo-list))
         (next (cdr (memq nil pending-undo-list))))
     (condition-case problem
-        ;; `primitive-undo' returns early at the record of a saved text if the file was written or read since.
+        ;; Repeated, because `primitive-undo' stops early at the record of an unmodified text
+        ;; if the file was written or read since.
         (while (progn (setq pending-undo-list (primitive-undo 1 pending-undo-list))
                       (and (car pending-undo-list) (not (eq pending-undo-list next)))))
       (error

@@ -66,7 +66,7 @@ there may be a list of all words for the toolkit, or nil for an option that chan
   (dolist (console (console-list))
     (if (eq (console-type console) 'x)
         (define-key-substitutes (symbol-value-in-console 'function-key-map console))))
-  ;; Outside of UTF-8, show bytes from 160 on as letters of Latin-1.
+  ;; If the locale does not use UTF-8, show bytes from 160 on as letters of Latin-1.
   (or (utf-8-locale-p) (setq-default ctl-arrow 160))
   (unless x-default-face-set
     (setq x-default-face-set t)

@@ -139,7 +139,7 @@ static backtrace_record* call_at(int level)
 
 // (backtrace-frame NFRAMES)
 // Describe the call NFRAMES levels outside the innermost one.
-// The result is (t FUNCTION ARGS...) if its arguments are evaluated, else
+// The result is (t FUNCTION ARGS...) if the arguments are evaluated, else
 // (nil FUNCTION ARG-FORMS...). Return nil if there is no such call.
 static Lisp_Object backtrace_frame(Lisp_Object level)
 {

@@ -16,7 +16,7 @@
 using unwind_function = Lisp_Object (*)(Lisp_Object argument); // the result is ignored
 
 struct binding_stack_entry {
-    Lisp_Object symbol; // nil for a handler alone
+    Lisp_Object symbol; // the variable, or nil if the entry is only a handler
     Lisp_Object saved;  // the old value, or the handler's argument
     unwind_function function;
 };

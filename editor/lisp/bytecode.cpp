@@ -35,8 +35,8 @@ static constinit struct {
 
 // ---- Instructions that call a primitive with operands from the stack
 //
-// The result replaces the COUNT operands on the stack. With ADD_BUFFER, the primitive also gets DEFAULTS
-// arguments of nil, and then the current buffer.
+// The result replaces the COUNT operands on the stack. With ADD_BUFFER, the primitive gets more
+// arguments: DEFAULTS times nil, and then the current buffer.
 struct primitive_instruction {
     unsigned char opcode;
     const char* name;
@@ -221,7 +221,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
     frame[1] = constants_vector;
     Lisp_Object* const bottom = frame + 2;
     Lisp_Object* const full = bottom + size - 1;
-    Lisp_Object* top = bottom - 1; // the last used value
+    Lisp_Object* top = bottom - 1; // the stack is still empty
 
     const byte* text = reinterpret_cast<const byte*>(code.data);
     const byte* pc = text;
@@ -554,7 +554,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
             quit_check();
             break;
         case 130 ... 134:
-        case 170 ... 174: // the jump is done
+        case 170 ... 174: // the first switch has already jumped
             quit_check();
             if (collection_is_due())
                 collect_garbage();

@@ -1,4 +1,4 @@
-// Calls into Lisp with another buffer current or with errors turned into warnings, and hooks.
+// Hooks, and calls into Lisp with another buffer current or with errors turned into warnings.
 
 #include "lisp/calls.hpp"
 

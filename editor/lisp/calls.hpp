@@ -40,8 +40,8 @@ Lisp_Object set_buffer_if_live(Lisp_Object buffer);
 Lisp_Object call_lisp_in_buffer(buffer* b, int count, Lisp_Object* function_and_arguments);
 
 // After an error, these functions queue a warning that begins with WARNING_TEXT (may be null), and
-// return the unbound marker. They inhibit quitting, unless ALLOW_QUIT is true. But a call that
-// still runs a second after C-g is quit, since it may never end.
+// return the unbound marker. They inhibit quitting, unless ALLOW_QUIT is true. But if a
+// call still runs a second after C-g, it is quit, since it may never end.
 Lisp_Object eval_in_buffer_trapping_errors(const char* warning_text, buffer* b, Lisp_Object form);
 Lisp_Object call_lisp_0_trapping_errors(const char* warning_text, Lisp_Object function);
 Lisp_Object call_lisp_1_trapping_errors(const char* warning_text, Lisp_Object function,
@@ -93,7 +93,7 @@ Lisp_Object run_hook_with_values(Lisp_Object hook, Argument... argument)
     return run_hook_args_with_mode(int(sizeof...(argument)) + 1, args, hook_mode::all);
 }
 
-// The next `eval' or wait for an event shows these warnings with `display-warning'.
+// Warnings to show with `display-warning' at the next `eval', or before waiting for an event.
 extern Lisp_Object queued_warnings;
 void show_queued_warnings();
 void queue_warning(Lisp_Object warning_class, Lisp_Object level, Lisp_Object message);

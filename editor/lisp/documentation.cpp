@@ -176,7 +176,7 @@ static Lisp_Object list_documentation(Lisp_Object function)
 {
     Lisp_Object rest = cdr(cdr(function));
     Lisp_Object doc = car(rest);
-    // A number at the end of the body is its value, not a reference.
+    // A number at the end of the body is what the function returns, not a reference.
     return is_string(doc) || cdr(rest) != nil ? text_of(doc) : nil;
 }
 

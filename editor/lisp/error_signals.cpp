@@ -1,5 +1,5 @@
-// The functions for signalling errors (errors.hpp). Each one builds the error's data, checks the requested
-// behaviour, and signals.
+// The functions for signalling errors (errors.hpp). Each one checks the requested behaviour, builds the
+// error's data, and signals.
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"

@@ -18,7 +18,7 @@
 enum format_flag { minus_flag = 1, plus_flag = 2, space_flag = 4, number_flag = 8, zero_flag = 16 };
 
 struct format_spec {
-    int argnum = 0; // from 1
+    int argnum = 0; // counted from 1; 0: none
     int min_width = 0;
     int precision = -1;
     int flags = 0;

@@ -197,7 +197,7 @@ struct interactive_call {
     Lisp_Object* visible;   // the text of each argument for later prompts
     Lisp_Object* places;    // the function to record in the history instead of each value, or nil
     int index = 0;
-    int mouse_events = 0; // used by the letter e
+    int mouse_events = 0; // how many the letter e has used
     bool asked = false;
 
     void take(Lisp_Object argument) { arguments[index++] = argument; }
@@ -453,7 +453,7 @@ static Lisp_Object call_by_letters(Lisp_Object function, const std::string& text
         if (call.places[i] != nil)
             call.arguments[i] = marker_position(call.arguments[i]);
     bind_dynamically(symbols.command_debug_status, nil);
-    // For typed text, primitives use whole letters. Commands in Lisp do that themselves.
+    // Typed text consists of letters, not bytes. Commands in Lisp bind `whole-letters' themselves.
     bool is_primitive = is<subr>(follow_function_indirection(function, false));
     if (is_primitive && spec.starts_with('s'))
         bind_dynamically(symbols.whole_letters, t);

@@ -224,7 +224,7 @@ static void resolve_function(compiled_function* f)
         f->instructions = purecopy(car_of(code));
         f->constants = purecopy(cdr_of(code));
     }
-    // While the library is built in, the texts stay in their files.
+    // While the library is being built in, documentation strings stay in their files.
     Lisp_Object doc = compiled_function_doc_string(f);
     if (is_cons(doc) && !purify_flag)
         set_compiled_function_doc_string(f, read_reference(doc));
@@ -341,7 +341,7 @@ void load_forms_loop(Lisp_Object source, Lisp_Object source_name,
                 print(value, nil);
         }
     }
-    // After a read error, the file is incomplete: do not treat this as its end.
+    // A read error ends the loop like the end of the file, but must be reported.
     if (is<lstream>(source) && stream_input_failed(as<lstream>(source)))
         signal_file_error_errno("Reading file", list_of_one(source_name));
 

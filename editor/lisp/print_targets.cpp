@@ -297,7 +297,7 @@ static Lisp_Object with_output_to_temp_buffer(Lisp_Object args)
     return with_temp_output(text.c_str(), nil, [&] { return progn(cdr_of(args)); });
 }
 
-// ---- Debugging output, to standard error, with all settings that could stop it disabled
+// ---- Debugging output to standard error, which no setting can stop
 
 class debug_printing {
     bool readably = print_readably;

@@ -4,7 +4,7 @@
 #include "core/object.hpp"
 
 // Returns the target for a Lisp STREAM argument. nil means the value of `standard-output', and t the selected
-// frame. In batch mode, or without a frame, the result is nil: standard output.
+// frame. For t, the result is nil (standard output) in batch mode or without a frame.
 Lisp_Object resolve_print_target(Lisp_Object stream);
 // A stream that collects text and writes it to TARGET in blocks.
 Lisp_Object print_stream_open(Lisp_Object target);

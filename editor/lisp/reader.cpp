@@ -202,7 +202,7 @@ static int read_escape_char(Lisp_Object source)
     constexpr row simple[] = {{'a', 7},  {'b', 8}, {'e', 27}, {'f', 12},  {'n', 10},
                               {'r', 13}, {'t', 9}, {'v', 11}, {'d', 127}, {'\n', -1}};
     constexpr row modifiers[] = {{'S', 1 << 21}, {'H', 1 << 20}, {'A', 1 << 18}, {'s', 1 << 19}};
-    check_native_stack(); // modifiers may precede modifiers
+    check_native_stack(); // this function calls itself for each modifier
     int c = character_of_object(source);
     for (const row& r : simple)
         if (c == r.letter)
@@ -231,7 +231,7 @@ static int read_escape_char(Lisp_Object source)
     }
 }
 
-// ---- Tokens. Each has its own buffer, since a source or a timeout may read something else in between
+// ---- Tokens. Each has its own buffer, since a Lisp function as source, or a timeout, may call the reader
 
 static bool ends_token(int c)
 {
@@ -774,8 +774,8 @@ Lisp_Object read_from_string(Lisp_Object string, Lisp_Object start, Lisp_Object 
 // (read &optional STREAM)
 // Read one object from STREAM (default: the value of `standard-input') and return it.
 // STREAM is a buffer, a marker, a string, t for input in the minibuffer, or a
-// function. The function returns the next character; called with a character,
-// it must return that one next.
+// function that returns the next character. If the function is called with a
+// character, its next call must return that character again.
 static Lisp_Object read(Lisp_Object source)
 {
     if (source == nil)

@@ -24,8 +24,8 @@ static constinit struct {
 } symbols;
 
 // Protects X from the collector until the caller resets value_stack_top. A special form protects
-// its remaining arguments, as Lisp code may remove them from the form. gc_protect has a destructor,
-// which the evaluator avoids.
+// its remaining arguments, as Lisp code may remove them from the form. gc_protect would be slower,
+// because it has a destructor.
 static inline Lisp_Object* keep(Lisp_Object x)
 {
     Lisp_Object* place = value_stack_take(1);

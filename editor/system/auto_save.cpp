@@ -55,8 +55,8 @@ static void pause_one_second()
         call_lisp_1(symbols.sleep_for, box_int(1));
 }
 
-// The message blinks for three seconds, but only for the FIRST text that could not be written: on a full
-// disk, all others fail, too.
+// For the FIRST text that could not be written, the message blinks for three seconds. For others, there is no
+// pause: on a full disk, every text fails.
 static void show_failure(Lisp_Object buffer, bool first)
 {
     if (gc_in_progress || preparing_for_armageddon || !as<::buffer>(buffer)->live())
@@ -318,7 +318,7 @@ static Lisp_Object set_buffer_auto_saved()
 }
 
 // (clear-buffer-auto-save-failure)
-// Auto-save the current buffer as usual again, although the last time took long.
+// End the pause after a slow auto-save of the current buffer.
 static Lisp_Object clear_buffer_auto_save_failure()
 {
     current_buffer_record->autosave_failure_time = -1;

@@ -23,8 +23,8 @@ pid_t start_child(const child_program& program); // signals a file error on fail
 // The environment in the form of `process-environment'. PWD is set to DIRECTORY unless that is empty.
 std::vector<std::string> child_environment(const std::string& directory);
 
-// A child that a caller waits for. While the record exists, the end of the child is stored in it, even if
-// other code collects it.
+// A child that a caller waits for. While this record exists, it receives the child's exit status, even if
+// other code called waitpid.
 struct awaited_child {
     pid_t pid;
     bool ended = false;

@@ -199,7 +199,7 @@ static Lisp_Object to_string(datum value)
     return string_from_bytes(value.dptr, value.dptr ? value.dsize : 0);
 }
 
-// The library does not always set errno. USUAL_ERROR is used then.
+// USUAL_ERROR is the error of a writable database if the library does not set errno.
 template <class Operation> static bool succeeds(database* d, int usual_error, Operation operation)
 {
     errno = 0;

@@ -155,7 +155,7 @@ static bool try_claim_lock(const string& path)
 // Whether this process holds the superlock. If a signal ends the program meanwhile, the superlock must be released.
 static bool uses_superlock;
 
-// An editor holds the superlock for a few milliseconds. An older one was left by an editor that died, and is ignored.
+// An editor holds the superlock for a few milliseconds. An older superlock is ignored: its editor has died.
 static void take_superlock(const string& path)
 {
     constexpr int longest_seconds = 2, attempts_per_second = 10;

@@ -346,7 +346,7 @@ static string resolved(const string& path, int links_followed = 0)
     size_t end = path.find('/', start + 1);
     string missing = parent + path.substr(start, end - start);
     string rest = end == string::npos ? "" : path.substr(end);
-    // The link may lead to a file that does not exist yet.
+    // MISSING may be a link to a file that does not exist yet.
     string target = symlink_text(missing.c_str());
     if (target.empty())
         return missing + rest;

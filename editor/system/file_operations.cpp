@@ -58,7 +58,7 @@ static void check_new_name(Lisp_Object name, Lisp_Object ok, const char* action)
 
 static void copy_contents(int from, output_file& to, Lisp_Object file, Lisp_Object new_name)
 {
-    // Many file systems can share the data between both files. The rest is copied by reading and writing.
+    // Many file systems can share the data between both files. Any remaining data is read and written.
     constexpr size_t part_size = 1 << 25;
     while (copy_file_range(from, nullptr, to.to(), nullptr, part_size, 0) > 0)
         quit_check();
@@ -190,7 +190,7 @@ static Lisp_Object delete_directory(Lisp_Object name)
 
 // ---- Other names
 
-// Whether FILE, moved from another disk, can replace PATH. If PATH is a device or a mount point, it only gets the text.
+// Whether FILE, moved from another disk, can replace PATH. Devices and mount points stay: FILE is copied into them.
 static bool can_be_replaced(const char* path, const char* file)
 {
     struct stat old, moved;

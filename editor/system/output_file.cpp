@@ -27,7 +27,7 @@ using std::string_view;
 
 // ---- Owner, permissions and attributes
 
-// Access lists are attributes, too. TO may have inherited one from its directory that FROM does not have.
+// Access lists are attributes, too. If FROM has none, removes the one that TO may have inherited from its directory.
 static bool copy_attributes(int from, int to)
 {
     constexpr const char* access_list = "system.posix_acl_access";
@@ -130,12 +130,12 @@ static int open_without_links(const char* path, int flags, int mode)
     return unknown ? os_open(path, flags | O_NOFOLLOW, mode) : file;
 }
 
-// OPEN opens a file with the flags that it gets. The file is created if it does not exist. O_CREAT is not used
-// before that is known: in directories like /tmp, the system refuses it for files of other users.
+// Calls OPEN with the flags, and with O_CREAT only if the file does not exist: in directories like /tmp, the system
+// refuses to open existing files of other users with O_CREAT.
 template <class Open> static int open_or_make(Open open, int flags)
 {
     int file = open(flags);
-    // Another process may hold a lease on the file, as servers do for their clients. It needs a moment to give it back.
+    // Another process, such as a file server, may hold a lease on the file, and needs a moment to release the lease.
     for (int attempt = 0; file < 0 && errno == EWOULDBLOCK && attempt < 200; ++attempt) {
         poll(nullptr, 0, 10);
         file = open(flags);
@@ -196,8 +196,8 @@ static bool others_write_to(owned_descriptor& file)
     if (reading < 0 || is_on_server(reading))
         return false;
     file.close();
-    // The system refuses a read lease on a file that is open for writing. If a program opens the file while the lease
-    // exists, it waits, and the system sends a signal to this program. SIGURG is harmless.
+    // The system refuses a read lease on a file that is open for writing. If another program opens the file during the
+    // lease, the system sends the editor a signal: SIGURG, which is ignored.
     fcntl(reading, F_SETSIG, SIGURG);
     bool refused = fcntl(reading, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
     fcntl(reading, F_SETLEASE, F_UNLCK);
@@ -249,13 +249,13 @@ static int own_descriptor(string_view path)
 
 bool output_file::create(const char* path, int mode, bool is_true_name)
 {
-    // The output may go to a file that others write, too. A duplicate of the descriptor shares its position.
+    // A duplicate of the descriptor shares its position, so the text does not overwrite earlier output.
     if (int own = own_descriptor(path); own >= 0) {
         std::fflush(stdout);
         owned_descriptor(fcntl(own, F_DUPFD_CLOEXEC, STDERR_FILENO + 1)).swap(descriptor);
         return descriptor >= 0;
     }
-    // Links below /proc are safe, because users cannot create them, and may be the only way to a file.
+    // Links below /proc may be the only way to a file. They are safe, because users cannot create them.
     bool in_proc = string_view(path).starts_with("/proc/");
     // With O_NONBLOCK, opening a pipe that nobody reads is an error instead of an endless wait.
     auto open = [=](int flags) {
@@ -305,7 +305,7 @@ bool output_file::make_room(int64_t size)
     if (!in_place || size <= old.st_size)
         return true;
     // If the file system cannot reserve space, posix_fallocate writes NULs after the old text. Files in /proc
-    // seem to be empty, and would take these for their new text.
+    // seem to be empty, and would take the NULs for their new text, so empty files get fallocate, which writes nothing.
     if (old.st_size > 0)
         errno = posix_fallocate(descriptor, old.st_size, size - old.st_size);
     else if (fallocate(descriptor, 0, 0, size) == 0)
@@ -347,7 +347,7 @@ bool output_file::write_at_once(const char* bytes, size_t size)
             size -= size_t(count);
             continue;
         }
-        // Pipes and terminals may not take output at once.
+        // If a pipe or terminal is full, wait until it has room.
         pollfd room = {descriptor, POLLOUT, 0};
         if (errno == EAGAIN)
             poll(&room, 1, -1);
@@ -372,7 +372,7 @@ bool output_file::end_text()
 }
 
 // Some file servers cannot rename a file to the name of another. There, the old file is deleted first. Meanwhile, BESIDE
-// is empty, because a signal that ends the program deletes the file with this name.
+// is empty, so that a signal that ends the program does not delete the new file, too.
 bool output_file::take_name()
 {
     if (renameat(directory, beside.c_str(), directory, name.c_str()) == 0)
@@ -419,8 +419,8 @@ bool output_file::finish(bool forced)
     if (!take_name())
         return false;
     beside.clear();
-    // Without this, a power failure may bring the old text back. Some file systems do not support it, and some
-    // directories cannot be read.
+    // Without this, a power failure may bring the old text back. Errors are ignored: some file systems do not support
+    // this, and some directories cannot be read.
     if (forced)
         fsync(owned_descriptor(openat(directory, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)));
     return true;

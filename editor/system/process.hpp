@@ -49,7 +49,8 @@ inline bool network_process_p(const process* p)
 void drop_process(process* p);
 process* make_process_from_descriptors(Lisp_Object name, Lisp_Object buffer, int infd, int outfd);
 void close_process_channels(process* p);
-Lisp_Object set_process_filter(Lisp_Object process, Lisp_Object filter); // t: the output waits
+Lisp_Object set_process_filter(Lisp_Object process,
+                               Lisp_Object filter); // FILTER t: the output is not read
 
 // ---- Output and input (process_io.cpp)
 
@@ -70,4 +71,4 @@ const char* signal_name_text(int signal_number);
 
 // ---- Network connections (network.cpp)
 
-Lisp_Object host_address_string(Lisp_Object host); // "192.0.2.1", or HOST when it is not known
+Lisp_Object host_address_string(Lisp_Object host); // such as "192.0.2.1"; HOST if the lookup fails

@@ -94,7 +94,7 @@ static void insert_into_buffer(process* p, const char* text, int size)
     set_marker(p->mark, box_int(position), p->buffer);
     bind_hook_veto(hook_veto::none);
     size = insert_bytes_at(b, position, reinterpret_cast<const unsigned char*>(text), size, 0);
-    if (b->live() && mark->owner == b) { // the hooks for changes run Lisp
+    if (b->live() && mark->owner == b) { // change hooks may kill the buffer or move the mark
         int end = std::min(marker_char_pos(mark) + size, b->zv_char);
         set_marker(p->mark, box_int(end), p->buffer);
         if (point_moves)
@@ -134,7 +134,7 @@ int process_read_output(process* p)
     if (p->infd < 0)
         return -1;
     if (p->filter == t) {
-        errno = EAGAIN; // the output waits for another filter
+        errno = EAGAIN; // the output stays unread until P has another filter
         return -1;
     }
     int count = int(os_read(p->infd, bytes, sizeof bytes));
@@ -152,8 +152,8 @@ int process_read_output(process* p)
 
 // ---- Input
 
-// Returns when P takes input, when any process has output, or after a second. P may wait for the editor
-// to read its output first.
+// Returns when P takes input, when any process has output, or after a second. P may take no input until the
+// editor has read P's output.
 static void wait_until_writable(process* p)
 {
     pollfd watched[MAXDESC + 1] = {{p->outfd, POLLOUT, 0}};

@@ -211,8 +211,8 @@ bool notify_process_status_changes()
 // (process-status PROCESS)
 // Return the status of PROCESS, a symbol.
 // It is `run', `stop', `exit' or `signal' for a subprocess, `open' or `closed'
-// for a network connection. PROCESS may be a process or a name; if no process
-// has that name, return nil. Nil means the current buffer's process.
+// for a network connection. PROCESS may be a process or a name; nil means the
+// current buffer's process. If no process has the name, return nil.
 static Lisp_Object process_status(Lisp_Object x)
 {
     if (is_string(x) && (x = get_process(x)) == nil)

@@ -47,7 +47,7 @@ static void sigprof_sample_handler(int)
     uint32_t key = sampled_function().word, count;
     if (!open_hash_table_lookup(key, *profiling_table, &count) &&
         profiling_table->count >= profiling_table_room) {
-        key = labels.unknown.word; // was inserted first, so there is room
+        key = labels.unknown.word; // already in the table, so it needs no new slot
         open_hash_table_lookup(key, *profiling_table, &count);
     }
     open_hash_table_put(key, count + 1, *profiling_table);

@@ -245,7 +245,7 @@ static void note_unmodified(const file_read& file, bool unlock)
 {
     buffer* b = file.b;
     if (file.replace)
-        undo_forget_saved_states(b); // the saved text may no longer be in any file
+        undo_forget_saved_states(b); // the visited file may no longer contain the saved text
     else if (b->undo_list != t)
         b->undo_list = nil;
     b->text->save_count = b->autosave_modify_count = b->text->modify_count;
@@ -321,7 +321,7 @@ static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Obje
     file_read file{b, filename, visit != nil, replace != nil, start, end};
     gc_protect guard(buffer, value, file.filename);
     int depth = binding_depth();
-    // An error in a hook must not keep files from being read, such as the init file that sets it.
+    // An error in a change hook must not prevent reading a file: it may be the init file that sets the hook.
     if (file.visit || file.replace)
         bind_hook_veto(hook_veto::none);
     if (file.replace)

@@ -72,7 +72,7 @@ void install_fatal_signal_handlers()
     for (int signal_number :
          {SIGILL, SIGTRAP, SIGABRT, SIGFPE, SIGBUS, SIGSEGV, SIGSYS, SIGPIPE, SIGALRM, SIGVTALRM})
         install_signal_handler(signal_number, fatal_signal_handler);
-    // Writing a file that gets too large is then an error, as on a full disk.
+    // Without this signal, writing a file that gets too large is only an error, as on a full disk.
     install_signal_handler(SIGXFSZ, SIG_IGN);
     prepare_ending_signals();
     // A batch run keeps ignoring the signals that `nohup' or the shell made it ignore. Other runs without a
@@ -191,7 +191,8 @@ static void auto_save_in_emergency()
     call_with_every_error_caught([] { return do_auto_save(nil, nil); }, &failed);
     --gc_forbidden;
     inhibit_quit = saved_inhibit_quit;
-    print_to_stdout(failed ? "\nAuto-saving failed.\n" : "\n"); // after the messages of auto-saving
+    print_to_stdout(failed ? "\nAuto-saving failed.\n"
+                           : "\n"); // start a new line after auto-saving's messages
 }
 
 // Further interrupts have no effect until the dialog is over.
@@ -251,7 +252,7 @@ static void run_due_async_timeout()
         timeout_runs_during_input_wait = true;
         push_unwind_handler(clear_input_wait_flag, nil);
     }
-    push_unwind_handler(set_buffer_if_live, current_buffer()); // of the program that is interrupted
+    push_unwind_handler(set_buffer_if_live, current_buffer()); // the timeout may change it
     run_async_timeout(id);
     unwind_to_depth(depth);
 }
@@ -265,7 +266,7 @@ int check_async_happenings()
         if (inhibit_quit != nil && !trapped_call_inhibits_quit())
             emergency_dialog();
         else
-            quit_flag = t; // the interrupts have their effect now
+            quit_flag = t; // quitting is possible again, so no dialog is needed
     }
     if (async_alarm_pending) {
         if (inhibit_quit == nil && quit_flag == nil) {

@@ -1,4 +1,4 @@
-// The bell is the only sound. `sound-alist' gives each named sound its own volume, pitch and duration.
+// The bell is the only sound. For each sound name, `sound-alist' gives the volume, pitch and duration of the bell.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -133,7 +133,7 @@ static Lisp_Object play_sound_file(Lisp_Object file, Lisp_Object volume, Lisp_Ob
 }
 
 // (ding &optional ARG SOUND DEVICE)
-// Ring the bell of DEVICE, or flash its screen if `visible-bell' is non-nil and it can.
+// Ring the bell of DEVICE, or flash its screen if `visible-bell' is non-nil and DEVICE can do so.
 // SOUND is a symbol that says why; see `sound-alist'. Unless ARG is non-nil, this
 // ends a running keyboard macro.
 Lisp_Object ding(Lisp_Object argument, Lisp_Object sound, Lisp_Object device)

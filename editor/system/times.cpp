@@ -86,8 +86,9 @@ static Lisp_Object current_time()
 }
 
 // (current-process-time)
-// Return (USER SYSTEM REAL), the processor time and the time since the start, in seconds.
-// The processor time is what this program used for itself and in the system.
+// Return (USER SYSTEM REAL), three times in seconds.
+// USER is the processor time of the program's own code, SYSTEM that of its system calls,
+// and REAL the time since the program started.
 static Lisp_Object current_process_time()
 {
     double user, system, real;
@@ -99,9 +100,9 @@ static Lisp_Object current_process_time()
 // Return FORMAT-STRING with its %-sequences replaced by parts of TIME.
 // If TIME is nil, it is the current time.
 //   %Y year, %y without its century, %C century;  %B month, %b abbreviated, %m number;
-//   %d day, %e with a blank for a zero, %j day of the year;  %A weekday, %a abbreviated, %w number;
-//   %U and %W week of the year from Sunday or Monday;
-//   %H hour, %k with a blank for a zero, %I and %l on a 12-hour clock, %p AM or PM;  %M minute, %S second;
+//   %d day, %e with a blank for a leading zero, %j day of the year;  %A weekday, %a abbreviated, %w number;
+//   %U week of the year if weeks start on Sunday, %W if they start on Monday;
+//   %H hour, %k with a blank for a leading zero, %I and %l on a 12-hour clock, %p AM or PM;  %M minute, %S second;
 //   %Z time zone, %s seconds since 1970;  %n newline, %t tab, %% percent sign;
 //   %D is %m/%d/%y, %R is %H:%M, %T is %H:%M:%S, %r is %I:%M:%S %p, %c is %a %b %d %H:%M:%S %Z %Y.
 // Numbers are padded with zeros; with `_' after the %, with blanks; with `-',

@@ -67,7 +67,7 @@ void note_visited_file(buffer* b, const char* path, const struct stat& status, u
     b->visited_size = status.st_size;
     b->visited_mode = status.st_mode;
     b->visited_nanoseconds = status.st_mtim.tv_nsec;
-    // Files in /proc seem to be empty, and reading them may have an effect.
+    // Do not read files that seem to be empty: in /proc, that may have an effect.
     bool has_text = status.st_size > 0 || digest == text_digest().result();
     b->visited_digest = !S_ISREG(status.st_mode) || !has_text ? 0
                         : digest == 0                         ? digest_of(path)
@@ -81,8 +81,8 @@ void note_visited_time(buffer* b, int64_t time)
     b->visited_mode = 0;
 }
 
-// Text of the same size may have been written within the same second. The file is only read if its exact date has
-// changed. 0 nanoseconds: the file system stores whole seconds.
+// Others may write a text of the same size within the same second, so the file is read if its exact date has changed.
+// The nanoseconds are 0 if the file system stores only whole seconds.
 static bool has_another_text(const buffer* b, const struct stat& status)
 {
     int64_t nanoseconds = status.st_mtim.tv_nsec;
@@ -122,7 +122,7 @@ Lisp_Object verify_visited_file_modtime(Lisp_Object object)
 
 // (visited-file-changed-p)
 // Return t if others have changed the text of the current buffer's file, or removed the file.
-// Writing the same text again is no change. Then the new date is remembered.
+// If they only wrote the same text again, remember the new date and return nil.
 Lisp_Object visited_file_changed_p()
 {
     buffer* b = current_buffer_record;
@@ -139,7 +139,7 @@ Lisp_Object visited_file_changed_p()
 }
 
 // (clear-visited-file-modtime)
-// Forget when the visited file was last changed: the next save does not ask about it.
+// Forget when the visited file was last changed: the next save does not ask about changes.
 static Lisp_Object clear_visited_file_modtime()
 {
     note_visited_time(current_buffer_record, 0);
@@ -160,7 +160,7 @@ static Lisp_Object visited_file_modtime()
 static Lisp_Object set_visited_file_modtime(Lisp_Object time)
 {
     buffer* b = current_buffer_record;
-    undo_forget_saved_states(b); // another file may have the same date
+    undo_forget_saved_states(b); // the new date can equal that of a saved state
     if (time != nil) {
         note_visited_time(b, recorded_time(time));
         return nil;

@@ -113,7 +113,7 @@ static Lisp_Object leave_annotation_buffer(Lisp_Object original)
 
 // ---- Writing
 
-// With selective display, a carriage return is the end of a hidden line.
+// With selective display, a carriage return starts a hidden line. It is written as a newline.
 static bool write_run(output_file& output, text_run run, bool selective)
 {
     if (!selective)
@@ -248,7 +248,7 @@ static void note_written(buffer* b, Lisp_Object filename, const struct stat& fil
 }
 
 // After a failed write, the file holds only a part of the text. The next save must not report that as a change by
-// others, and undoing must not take it for the saved text.
+// others, and undo must not mark older text as saved.
 static void note_partly_written(buffer* b, Lisp_Object filename)
 {
     undo_forget_saved_states(b);
@@ -372,7 +372,7 @@ constinit forwarded_variable writing_variables[] = {
     // then the whole text of that buffer is written, and the buffer is killed
     // unless it visits a file.
     {"write-region-annotate-functions", annotate_functions},
-    // What the earlier `write-region-annotate-functions' have returned, while one of them runs.
+    // While one of `write-region-annotate-functions' runs: what the earlier ones returned.
     {"write-region-annotations-so-far", annotations_so_far},
     // This has no effect. It is here for programs that set it.
     {"vms-stmlf-recfm", vms_stmlf_recfm},

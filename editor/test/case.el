@@ -45,7 +45,7 @@
              (in-text "one TWO" (downcase-word -1) (text-and-point))
              (in-text "one" (goto-char 1) (upcase-word 1) (text-and-point))))
 
-;; é and É in Latin-1
+;; 201 and 233 are É and é in Latin-1.
 (defun table-with-accents ()
   (let ((down (copy-sequence (car (standard-case-table)))))
     (aset down 201 233)

@@ -1,4 +1,4 @@
-;; Keys run commands: keyboard macros are typed here, since a batch run has no other input.
+;; Running commands with keys. The keys come from keyboard macros, since a batch run has no other input.
 
 (defvar trace nil)
 (defun command (name &rest forms)

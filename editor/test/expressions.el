@@ -118,7 +118,7 @@
                (funcall last (state-in lisp-table "   (b)" nil t))
                (funcall last (state-in c-table "abc /* d */" nil nil nil t)))))
 
-;; Parses TEXT in two parts, cut at each position. Returns the positions where this gives another state than one parse.
+;; Parses TEXT in two parts, for each possible cut. Returns the cuts that give another state than a single parse.
 (defun same-in-two-parts (table text)
   (in-code table text
     (let ((whole (parse-partial-sexp 1 (point-max))) (cut 2) different)

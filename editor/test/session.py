@@ -39,7 +39,7 @@ class SessionTest(FolderTest):
         self.terminal.expect(*texts)
 
     def type(self, text, *texts):
-        """Type TEXT, a string for `keys' or bytes, and wait until the screen shows TEXTS."""
+        """Type TEXT, which is bytes or a string for `keys', and wait until the screen shows TEXTS."""
         self.terminal.type(keys(text) if isinstance(text, str) else text)
         self.expect(*texts)
 
@@ -48,7 +48,7 @@ class SessionTest(FolderTest):
             return file.read()
 
     def wait_for_end(self):
-        self.terminal.screen.show = lambda character: None  # a backtrace may contain unknown characters
+        self.terminal.screen.show = lambda character: None  # it would reject some characters of a backtrace
         while self.terminal.read(PATIENCE):
             pass
         self.terminal.ended = True

@@ -45,7 +45,8 @@
                (while (> n 0) (set-marker (copy-marker 1) nil) (setq n (1- n)))
                (null hook-ran))))
 
-;; A compiled loop without calls that allocates more than the whole memory: (while (> i 0) (cons i nil) (setq i (1- i)))
+;; A compiled loop that calls no function, but allocates more than the whole memory:
+;; (while (> i 0) (cons i nil) (setq i (1- i)))
 (check "byte code starts collections too" 0
        (let ((i (many 30000000)))
          (byte-code "\010\301V\203\020\000\010\302B\210\010S\020\202\000\000\010\207" [i 0 nil] 2)))

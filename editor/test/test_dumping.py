@@ -72,7 +72,7 @@ class Dumping(FolderTest):
         self.assertEqual(os.listdir(self.folder), [])
 
     def test_a_collection_closes_no_file_of_this_run(self):
-        # The program was dumped while it read a file. In a new run, that descriptor can belong to another file.
+        # The program was dumped while it read a file. In a new run, that file's descriptor can belong to another.
         before = "exec " + " ".join(f"{n}</dev/null" for n in range(3, 10)) + '; exec "$0" "$@"'
         form = """(progn (garbage-collect)
                          (dolist (n '(3 4 5 6 7 8 9))

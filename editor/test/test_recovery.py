@@ -21,7 +21,7 @@ class Recovery(SessionTest):
         self.text = self.write("work/text", "old\n")
 
     def kept(self):
-        """Return the names of all files beside the text and in `auto-save-directory'."""
+        """Return the names of all files in the text's directory and in `auto-save-directory'."""
         lists = self.path("saves")
         return sorted(os.listdir(self.path("work")) + (os.listdir(lists) if os.path.exists(lists) else []))
 
@@ -216,8 +216,8 @@ class Recovery(SessionTest):
     def test_a_program_that_the_editor_waits_for_ends_with_the_editor(self):
         os.mkdir(self.path("tmp"))
         self.environment["TMPDIR"] = self.path("tmp")
-        # When the editor has ended, nothing reads the shell's messages. A pipe can't hold all of the output, so `begun'
-        # exists only after the editor has read a part.
+        # Nothing reads the shell's messages after the editor has ended, so they go to /dev/null. A pipe can't
+        # hold all of the output, so `begun' exists only after the editor has read a part.
         self.write("program", "exec 2>/dev/null; trap 'echo > ended; exit' HUP\n"
                               "head -c 200000 /dev/zero; echo > begun; while :; do sleep 0.1; done")
         self.start(self.text)
@@ -251,7 +251,7 @@ class Recovery(SessionTest):
             os.chown(other, 12345, 12345)
         form = "(progn (princ (own-auto-save-directory)) (princ lock-directory))"
         own = pwd.getpwuid(os.getuid()).pw_dir
-        for home in other, "/dev/null":  # the home directory of some service accounts
+        for home in other, "/dev/null":  # some service accounts have the home directory /dev/null
             output = subprocess.check_output([program("tessel-tty"), "-batch", "-eval", form], text=True,
                                              env={"HOME": home})
             self.assertEqual(output, f"{own}/.tessel-saves/{own}/.tessel-locks/\n")

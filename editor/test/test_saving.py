@@ -18,7 +18,7 @@ class FailingWrite(FolderTest):
         """Evaluate FORM where no file can be larger than 8192 bytes."""
         script = self.write("test.el", "(setq purify-flag nil)\n" + form)
         limit = lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (8192, 8192))
-        # Python ignores SIGXFSZ, and so does the child.
+        # The child must ignore SIGXFSZ, as Python does, or the signal would end it.
         return subprocess.run([program("tquill"), "-batch", "-l", script], cwd=self.folder,
                               preexec_fn=limit, restore_signals=False, capture_output=True, timeout=PATIENCE)
 

@@ -66,7 +66,7 @@ class Session(SessionTest):
             self.expect("--")
             other = self.open_terminal()
             os.kill(self.terminal.pid, signal.SIGHUP)
-            if command.startswith("exec"):  # the terminal window waits until its program ends
+            if command.startswith("exec"):  # the window waits until the editor leaves the terminal
                 window = select.poll()
                 window.register(self.terminal.descriptor, 0)
                 self.assertTrue(window.poll(1000 * PATIENCE))
@@ -99,7 +99,7 @@ class Session(SessionTest):
         path = self.write("text", "\n")
         self.environment["LC_ALL"] = "C.UTF-8"
         self.start(path)
-        # Letters are deleted, quoted with a count, searched for after DEL, and killed up to the next €.
+        # DEL, C-d, C-q with a count, DEL in a search, and M-z handle whole letters.
         self.type("C-h c éaéß DEL C-b C-d b C-u 3 C-q é €uro C-a C-s éü DEL RET | M-z €", "uro")
         self.type("C-x C-s", "Wrote")
         self.assertEqual(self.content(path), "abé|uro\n")

@@ -63,7 +63,7 @@ class StartUp(FolderTest):
 
     def test_signals(self):
         for number, report in [(signal.SIGTERM, False), (signal.SIGHUP, True)]:
-            # The editor handles fatal signals only after it has started completely.
+            # In batch mode, tquill handles fatal signals only after a restart.
             path = self.write("loop.el", r"""(setq purify-flag nil)
                 (defun spin () (external-debugging-output "begun\n") (while t))
                 (setq top-level '(spin))

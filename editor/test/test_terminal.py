@@ -109,7 +109,7 @@ class Terminals(FolderTest):
             self.terminal.resize(rows, 100)
             self.expect("text")
         self.assertIn("(Lisp", self.terminal.screen.line(1))
-        for rows in (5, 3):  # the old size again, before the editor handles the first change
+        for rows in (5, 3):  # back to the old size before the editor handles the first change
             self.terminal.resize(rows, 100)
         self.expect("(Lisp Interaction)")
         # After the answer to a question, the windows come back, but with the current size.

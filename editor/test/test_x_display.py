@@ -309,7 +309,8 @@ class Input(OnDisplay):
         self.wait_for("(list (buffer-string) (point))", '("    aB!\xe9+1A" 10)')
 
     def test_letters_that_need_no_tables(self):
-        # Some programs type a letter by relabelling a key for a moment. Reading tables would take too long.
+        # Some programs type a letter by relabelling a key for a moment. If the editor read tables first,
+        # it would look up the key too late.
         tables = self.write("tables", "")
         self.start(LC_ALL="C.UTF-8", XCOMPOSEFILE=tables)
         os.remove(tables)
@@ -347,7 +348,7 @@ class Input(OnDisplay):
         self.screen.key("c", "Control_L")  # typed ahead
         self.screen.key("Greek_psi")
         self.expect("sequence")
-        # Hebrew keyboards have an apostrophe on the key of w.
+        # Hebrew keyboards have an apostrophe on the key of w. Commands use the w.
         self.eval("(define-key global-map [(control w)] '(lambda () (interactive) (note 'letter)))")
         self.screen.label_key(25, "apostrophe")
         self.screen.label_key(38, "hebrew_shin")
@@ -444,7 +445,7 @@ class Input(OnDisplay):
             (or reported (setq reported (note 'late)))
             (let ((i 1000000)) (while (> (setq i (1- i)) 0)))) nil 0.001))""")
         self.expect("late")
-        self.check("(+ 1 2)", "3")  # the form arrives from a process
+        self.check("(+ 1 2)", "3")  # the editor reads this form from a process
 
     def test_questions_in_two_frames(self):
         self.start("-geometry", "60x10+0+0")
@@ -641,7 +642,7 @@ class Displays(OnDisplay):
 
     def test_one_of_two_displays_vanishes(self):
         self.start(LC_ALL="C.UTF-8")
-        self.eval(r'(insert "\305\201")')  # the font of this letter belongs to the display
+        self.eval(r'(insert "\305\201")')  # each display has its own font for this letter
         other = self.display()
         self.eval(f"""(progn (setq device (make-device 'x "{other.name}")) (make-frame nil device))""")
         self.check("(eq (default-x-device) device)", "nil")

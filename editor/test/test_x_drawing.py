@@ -71,14 +71,14 @@ class Drawing(OnPlainFrame):
         self.assertEqual(self.colors(0), {WHITE, BLACK})
         self.assertEqual(self.colors(14, 0, 2), {BLACK})
         navy, firebrick = 0x80, 0xb22222
-        self.assertLessEqual({navy, firebrick}, self.colors(0, 8, 40))  # the buffer and its mode in the modeline
+        self.assertLessEqual({navy, firebrick}, self.colors(0, 8, 40))  # the names of the buffer and its mode
         for column in (8, 10):
             lines = self.cell(column, 0, 2)
             self.assertEqual([len(set(line)) for line in lines], [1] * self.height)
             self.assertEqual(sum(line[0] == BLACK for line in lines), 1)
 
     def test_letters_of_latin_1(self):
-        self.insert(r"\303\251\337|\n")  # the second one is damaged
+        self.insert(r"\303\251\337|\n")  # \337 alone is not a letter in UTF-8
         self.eval("(draw)")
         letter, escape = self.cell(0), self.colors(5)
         left, top = self.screen.place(self.window())
@@ -89,7 +89,7 @@ class Drawing(OnPlainFrame):
         self.assertEqual((letter, escape), (self.cell(0), {WHITE, BLACK}))
 
     def test_letters_that_the_font_lacks(self):
-        self.insert("|Ł|日|e\u0301|\U0010fffd|")  # a wide letter, a mark on a letter, and a letter that no font has
+        self.insert("|Ł|日|e\u0301|\U0010fffd|")  # the last letter is in no font
         self.eval("(draw)")
         bar = self.cell(0)
         self.assertEqual([column for column in range(25) if self.cell(column) == bar], [0, 2, 5, 7, 24])
@@ -226,7 +226,7 @@ class Drawing(OnPlainFrame):
         self.eval("""(progn (setq overlay-arrow-string "=>" overlay-arrow-position (copy-marker 1)) (draw))""")
         arrow = self.cell(0, width=2)
         self.assertIn(BLACK, self.colors(1))
-        self.eval("(progn (scroll-left 2) (draw))")  # the truncation mark, which is not as wide as a letter, remains
+        self.eval("(progn (scroll-left 2) (draw))")  # a mark narrower than a letter replaces "ab"
         self.assertEqual(self.cell(0, width=2), arrow)
 
     def test_what_was_covered_is_drawn_again(self):
@@ -361,7 +361,7 @@ static char *a[] = {
             self.check(f"""(let ((i (make-image-instance '{image} nil 'pointer)))
                              (set-frame-pointer nil i)
                              (image-instance-hotspot-x i))""", "nil")
-            self.screen.point(10, len(image))  # the server changes the picture when the pointer moves
+            self.screen.point(10, len(image))  # the server shows the new pointer after a movement
             self.screen.wait_for(lambda: self.screen.pointer_colors() == colors, f"pointer with {colors}")
 
     def test_errors(self):

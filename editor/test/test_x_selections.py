@@ -191,7 +191,7 @@ class Selections(OnDisplay):
         self.touch(100)
         self.check("""(progn (setq x-sent-selection-hooks '(lambda (selection target sent) (note sent)) x-selection-timeout 1)
                              (own-selection (make-string 20000000 ?x))
-                             (list-fonts "-") nil)""", "nil")  # an answer comes only after the server has the new owner
+                             (list-fonts "-") nil)""", "nil")  # wait until the server knows the new owner
         for breaks_off in ("ends", "hangs"):
             window = self.screen.make_window()
             self.screen.XConvertSelection(self.screen.display, 1, 31, 31, window, 0)

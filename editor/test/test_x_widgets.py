@@ -215,7 +215,7 @@ class Menus(Widgets):
         self.screen.point(200, 200)
         self.screen.click(3)
         self.wait_for("(popup-up-p)", "t")
-        self.screen.point(210, 250)  # below the title, a double line and the first item
+        self.screen.point(210, 250)  # on the second item
         self.screen.click(1)
         self.expect("nil")
         self.eval("""(list-fonts "-")""")  # waits until the server has released the pointer

@@ -169,8 +169,8 @@ static Lisp_Object expand_abbrev()
     return t;
 }
 
-// Whether point is after a word, or only signs outside ASCII, such as dashes, are between them. Typing these
-// signs expands no abbrev, since their bytes have the syntax of letters.
+// Whether point is after a word. Signs outside ASCII, such as long dashes, may be in between: their bytes have
+// the syntax of letters, so typing them has not expanded the abbrev yet.
 static bool is_after_word(buffer* b)
 {
     int point = b->point_char;

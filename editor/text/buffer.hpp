@@ -64,7 +64,7 @@ struct buffer : lcrecord_head, buffer_slots {
 
 extern buffer* current_buffer_record;
 extern buffer* buffer_default_template; // each slot holds its variable's default value
-extern buffer buffer_local_slot_modes;  // each slot holds its mode, an integer
+extern buffer buffer_local_slot_modes;  // each slot holds an integer, explained in buffer_slots.cpp
 extern buffer* buffer_slot_symbols;     // each slot holds its variable, or nil
 extern Lisp_Object buffer_name_list;    // ((NAME . BUFFER) ...) for all live buffers
 

@@ -510,8 +510,8 @@ Lisp_Object record_buffer(Lisp_Object buffer)
 
 // (bury-buffer &optional BUFFER BEFORE)
 // Move BUFFER to the end of the list of buffers, so that it is suggested last.
-// If BEFORE is non-nil, move it before that buffer. If BUFFER is nil, bury the
-// current buffer and show another one in its window.
+// If BEFORE is non-nil, move BUFFER before that buffer. If BUFFER is nil, bury
+// the current buffer and show another one in its window.
 static Lisp_Object bury_buffer(Lisp_Object buffer, Lisp_Object before)
 {
     Lisp_Object buried = to_lisp(buffer_from_arg(buffer, true));

@@ -132,7 +132,8 @@ constinit forwarded_variable buffer_slot_variables[] = {
     {"mode-name", in_buffer, &slots.mode_name},
     // The format of the modeline.
     // A string is shown with its %-constructs replaced; a symbol is replaced by its
-    // value; a list shows its elements, or depends on its first one.
+    // value; a list shows its elements, unless the first one gives it another
+    // meaning.
     {"modeline-format", in_buffer, &slots.modeline_format},
     // The abbrevs of this buffer's major mode, or nil.
     {"local-abbrev-table", in_buffer, &slots.abbrev_table},
@@ -252,7 +253,7 @@ void reset_buffer_local_slots(buffer* b, bool all)
 static Lisp_Object kill_all_local_variables()
 {
     buffer* b = current_buffer_record;
-    // An endless hook would keep users from every file and every question in the minibuffer.
+    // Opening any file runs this hook, and so does the minibuffer: an endless hook would lock users out.
     Lisp_Object hook = symbols.change_major_mode_hook;
     int depth = binding_depth();
     watch_for_endless_hook(hook);

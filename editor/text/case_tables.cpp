@@ -63,7 +63,7 @@ static Lisp_Object standard_case_table()
 
 // ---- Installing tables
 
-// A permutation that links all bytes with the same value in REPRESENTATIVES in a cycle.
+// A permutation with one cycle for each set of bytes that have the same value in REPRESENTATIVES.
 static Lisp_Object cycles_of(Lisp_Object representatives)
 {
     unsigned char next[256];

@@ -26,7 +26,7 @@ inline unsigned char upcase_byte(const buffer* b, unsigned char c)
     return downcase_byte(b, c) == c ? case_bytes(b->case_up_table)[c] : c;
 }
 
-// Converts a character to upper or lower case. The table applies only to single bytes.
+// Converts a character to upper or lower case. The buffer's tables apply only to characters of one byte.
 inline char32_t with_case(const buffer* b, char32_t code, bool upper)
 {
     if (0x80 <= code && code < damaged)

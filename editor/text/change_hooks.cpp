@@ -153,7 +153,7 @@ static void run_change_hooks(buffer* b, const change_hooks& hooks, Argument... a
     unwind_to_depth(depth);
 }
 
-// Extents' functions and earlier hooks may have shortened the text.
+// Extents' functions and earlier hooks may have shortened the text: the range must end within it.
 static void announce_finished_change(buffer* b, int start, int old_end, int new_end)
 {
     int end = b->text->end_char;

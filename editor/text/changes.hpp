@@ -7,7 +7,7 @@
 
 enum insertion_flag {
     insert_before_markers_flag = 0x1, // markers at the position move after the new text
-    insert_no_lock = 0x2              // the first change does not lock the visited file
+    insert_no_lock = 0x2              // do not lock the visited file
 };
 
 // POSITION -1 is point. Returns the number of characters inserted; 0 for a killed buffer.

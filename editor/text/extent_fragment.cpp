@@ -27,7 +27,7 @@ void free_extent_fragment(extent_span_view* view)
 // ---- Invisible text
 
 // VALUE is an extent's `invisible' property, SPEC a `buffer-invisibility-spec'. Calls MATCH with each element
-// of SPEC that names VALUE, or an element of VALUE, until MATCH returns true.
+// of SPEC that names VALUE or one of VALUE's elements, until MATCH returns true.
 template <class Match>
 static bool any_naming_element(Lisp_Object value, Lisp_Object spec, Match match)
 {

@@ -125,7 +125,7 @@ static bool is_in_region(const extent* e, int from, int to, int flags)
     if (start > high || end < low)
         return false;
 
-    // The test above has excluded start > high and end < low.
+    // After the test above, one comparison is enough for each.
     bool start_inside = start >= low, end_inside = end <= high;
     bool passes = true;
     switch (flags & map_in_region_mask) {
@@ -155,7 +155,8 @@ bool extent_in_region_test(const extent* e, int from, int to, int flags)
 struct extent_visitor {
     Lisp_Object object;
     int flags;
-    int after_start, after_end; // visit only extents after these memory indices; -1: all
+    int after_start,
+        after_end; // skip extents up to the one with these memory indices; -1: skip none
     extent_walk& walk;
     bool (*function)(extent* e, void* data);
     void* data;

@@ -21,7 +21,8 @@ enum map_extents_flag {
     map_start_and_end_in_region = 3 << 5,
     map_start_or_end_in_region = 4 << 5,
     map_in_region_mask = 7 << 5,
-    map_negate_in_region = 0x100 // visit only those that one of the last four flags excludes
+    map_negate_in_region =
+        0x100 // with one of the four flags above: visit the extents that it excludes
 };
 int map_extents_flags_from_arg(Lisp_Object names);
 
@@ -66,7 +67,7 @@ extent* innermost_extent_at(Lisp_Object object, int position, at_side side, Pred
     return found;
 }
 
-// The nearest position after, or before, POSITION where an extent starts or ends; if there is none, the end
-// or the start of the accessible region, or with ABSOLUTE of the whole text.
+// The next position after POSITION where an extent starts or ends. If there is none, the end of the accessible
+// region, or of the whole text with ABSOLUTE. extent_previous_change does the same backward.
 int extent_next_change(Lisp_Object object, int position, bool absolute);
 int extent_previous_change(Lisp_Object object, int position, bool absolute);

@@ -34,7 +34,7 @@ const extent_order::block& extent_order::block_of(int i) const
     return blocks[recent];
 }
 
-// Thousands of extents may have the same range, so this function and the next one compare only pointers.
+// For speed, this function and the next one compare only pointers: thousands of extents may have the same range.
 int extent_order::index_from(int i, const extent* e) const
 {
     const low_ptr<extent> wanted(const_cast<extent*>(e));

@@ -1,7 +1,7 @@
 // An ordered list of extents, stored in blocks: an insertion or a removal moves at most one block, and a
 // search can skip most blocks.
 //
-// The class has no constructor and no destructor: all zero bytes are an empty list.
+// The class has no constructor and no destructor: an object whose bytes are all 0 is an empty list.
 #pragma once
 
 #include "core/object.hpp"
@@ -49,7 +49,7 @@ public:
         }
     }
 
-    // The index of the first extent for which TEST is true. It must be true for all later ones too.
+    // The index of the first extent for which TEST is true. TEST must be true for all later ones too.
     template <class Predicate> int first_where(Predicate test) const
     {
         if (size() == 0)
@@ -76,8 +76,8 @@ public:
         return b.first + low;
     }
 
-    int index_from(int i, const extent* e) const;   // searches E from index I on; size(): not found
-    int index_before(int i, const extent* e) const; // searches E before index I; -1: not found
+    int index_from(int i, const extent* e) const;   // finds E from index I on; size(): not found
+    int index_before(int i, const extent* e) const; // finds E before index I; -1: not found
 
     int end_of_block(int i) const;      // the index after the block that contains I
     int last_end_in_block(int i) const; // the largest end of an extent in that block

@@ -190,8 +190,8 @@ static extent* new_extent_of(Lisp_Object object)
 
 // (make-extent FROM TO &optional BUFFER-OR-STRING)
 // Return a new extent that covers the text between FROM and TO of BUFFER-OR-STRING.
-// nil means the current buffer. If FROM and TO are nil, the extent is detached,
-// and belongs to BUFFER-OR-STRING or to nothing.
+// BUFFER-OR-STRING defaults to the current buffer. If FROM and TO are nil, the
+// extent is detached, and belongs to BUFFER-OR-STRING or to nothing.
 static Lisp_Object make_extent(Lisp_Object from, Lisp_Object to, Lisp_Object object)
 {
     if (from == nil && to == nil)
@@ -253,8 +253,8 @@ static Lisp_Object detach_extent_primitive(Lisp_Object extent)
 
 // (set-extent-endpoints EXTENT START END &optional BUFFER-OR-STRING)
 // Make EXTENT cover the text between START and END of BUFFER-OR-STRING.
-// The default is the object it belongs to, or else the current buffer. If START
-// and END are nil, detach it. Return EXTENT.
+// The default is the object that EXTENT belongs to, or else the current buffer.
+// If START and END are nil, detach EXTENT. Return EXTENT.
 static Lisp_Object set_extent_endpoints(Lisp_Object extent, Lisp_Object start, Lisp_Object end,
                                         Lisp_Object object)
 {
@@ -337,10 +337,10 @@ static Lisp_Object run_mapping(mapping map, Wanted wanted, Done done)
 
 // (map-extents FUNCTION &optional OBJECT FROM TO MAPARG FLAGS PROPERTY VALUE)
 // Call FUNCTION with each extent that touches the text between FROM and TO of OBJECT.
-// MAPARG is its second argument. If it returns non-nil, the search ends. Return
-// its last value. OBJECT is a buffer or string (nil: the current buffer), or an
-// extent: then visit only extents after it, in the order of `next-extent'; FROM
-// and TO default to its start and end. If PROPERTY is non-nil, visit only
+// The second argument is MAPARG. If FUNCTION returns non-nil, the search ends.
+// Return its last value. OBJECT is a buffer or string (nil: the current buffer),
+// or an extent: then visit only extents after it, in the order of `next-extent';
+// FROM and TO default to its start and end. If PROPERTY is non-nil, visit only
 // extents that have it; if VALUE is non-nil too, only those with that value.
 //
 // FUNCTION may change the text and the extents. Extents that it adds are not
@@ -360,7 +360,7 @@ static Lisp_Object run_mapping(mapping map, Wanted wanted, Done done)
 //  end-in-region             only those that end in it;
 //  start-and-end-in-region   only those that start and end in it;
 //  start-or-end-in-region    only those that start or end in it.
-//  negate-in-region          visit those that one of the last four excludes.
+//  negate-in-region          with one of the last four: visit only what it excludes.
 static Lisp_Object map_extents_primitive(Lisp_Object function, Lisp_Object object, Lisp_Object from,
                                          Lisp_Object to, Lisp_Object argument, Lisp_Object flags,
                                          Lisp_Object property, Lisp_Object value)

@@ -352,8 +352,9 @@ static Lisp_Object extent_property(Lisp_Object extent, Lisp_Object property, Lis
 //  begin-glyph        a glyph to show at EXTENT's start.
 //  end-glyph          a glyph to show at its end.
 //  begin-glyph-layout where to show the glyph at the start: `text', `whitespace',
-//                     `inside-margin' or `outside-margin'; also `glyph-layout'.
+//                     `inside-margin' or `outside-margin'.
 //  end-glyph-layout   the same for the glyph at the end.
+//  glyph-layout       another name of `begin-glyph-layout'.
 //  keymap             a keymap for keys and mouse buttons in the text.
 //  copy-function      called with EXTENT and the positions of its text when
 //                     that is copied; if it returns nil, EXTENT is not copied.

@@ -26,7 +26,7 @@ static bool whole_letters;
 
 void startup_letters()
 {
-    // The user's own locale may not be installed.
+    // Not the user's own locale, which may be missing.
     utf_8_locale = locale_is_utf_8() ? newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr) : nullptr;
     std::fill(std::begin(known_characters), std::end(known_characters), 0);
 }
@@ -432,9 +432,9 @@ constinit primitive letter_primitives[] = {
 };
 
 constinit forwarded_variable letter_variables[] = {
-    // Non-nil means that searches, regexps and case changes treat letters outside ASCII as one character.
-    // This is for text that users type. Otherwise text is bytes, and such a letter
-    // has several.
+    // Non-nil means that searches, regexps and case changes treat each letter outside ASCII as one character.
+    // This is for text that users type. Nil means that each byte of such a letter
+    // is a character.
     {"whole-letters", whole_letters},
 };
 

@@ -87,7 +87,8 @@ template <class Bytes> character character_at(int place, int end, Bytes byte_at)
             return byte;
         code = code << 6 | (next & 0x3f);
     }
-    constexpr char32_t least[] = {0, 0, 0x80, 0x800, 0x10000}; // for N bytes
+    constexpr char32_t least[] = {0, 0, 0x80, 0x800,
+                                  0x10000}; // least[N]: the first code that needs N bytes
     bool is_letter = code >= least[size] && code < damaged && (code < 0xd800 || code >= 0xe000);
     return is_letter ? character{size, code} : byte;
 }

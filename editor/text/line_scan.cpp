@@ -9,8 +9,8 @@
 #include <algorithm>
 #include <cstring>
 
-// These two functions look for MISSING occurrences of BYTE. They return the index after the one found last,
-// or -1 if there are too few, and subtract the number found from MISSING.
+// These two functions search RUN for BYTE, up to *MISSING times. They return the index after the one found last,
+// or -1 if there are too few, and subtract the number found from *MISSING.
 static ptrdiff_t find_forward(text_run run, unsigned char byte, int* missing)
 {
     const unsigned char *from = run.data(), *end = from + run.size();

@@ -200,7 +200,7 @@ static Lisp_Object copy_into(Lisp_Object (*make)(), Lisp_Object source, Lisp_Obj
 // (copy-marker MARKER-OR-INTEGER &optional TYPE)
 // Return a new marker with the same position as MARKER-OR-INTEGER.
 // An integer means a position in the current buffer. If TYPE is non-nil, the new
-// marker moves after text inserted at it.
+// marker moves to the end of text inserted at it.
 Lisp_Object copy_marker(Lisp_Object source, Lisp_Object insertion_type)
 {
     return copy_into(make_marker, source, insertion_type);
@@ -212,14 +212,14 @@ Lisp_Object copy_marker_transient(Lisp_Object source, Lisp_Object insertion_type
 }
 
 // (marker-insertion-type MARKER)
-// Return t if MARKER moves after text inserted at it, else nil.
+// Return t if MARKER moves to the end of text inserted at it, else nil.
 static Lisp_Object marker_insertion_type(Lisp_Object m)
 {
     return box_bool(marker_argument(m)->insertion_type);
 }
 
 // (set-marker-insertion-type MARKER TYPE)
-// Make MARKER move after text inserted at it if TYPE is non-nil, and stay before it if TYPE is nil.
+// If TYPE is non-nil, make MARKER move to the end of text inserted at it, else stay before the text.
 // Return TYPE.
 Lisp_Object set_marker_insertion_type(Lisp_Object m, Lisp_Object type)
 {

@@ -7,7 +7,7 @@ inline bool is_marker(Lisp_Object x)
 {
     return is<marker>(x);
 }
-// Makes M point to POSITION, an integer, a marker or nil. With CLAMP, that is moved into the accessible region.
+// Makes M point to POSITION, an integer, a marker or nil. With CLAMP, the position is moved into the accessible region.
 Lisp_Object place_marker(Lisp_Object m, Lisp_Object position, Lisp_Object buffer, bool clamp);
 void unlink_marker(marker* m);
 int marker_char_pos(const marker* m); // signals an error if M points nowhere

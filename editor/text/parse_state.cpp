@@ -309,7 +309,7 @@ parse_state parse_state_forward(buffer* b, int from, int end, int target_depth, 
         std::memcmp(&kept.rules, &rules, sizeof rules) == 0)
         parser.continue_from(kept.last);
     state = parser.run();
-    // A quit check may have run Lisp.
+    // A quit check may have run Lisp code that changed or killed the buffer.
     if (b->live() && b->text->modify_count == modify_count)
         if (const parser_state* last = parser.finished())
             kept = {rules, modify_count, from, *last};

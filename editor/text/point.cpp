@@ -76,7 +76,7 @@ static Lisp_Object region_end(Lisp_Object buffer)
 }
 
 // (mark-marker &optional INACTIVE-P BUFFER)
-// Return the mark of BUFFER, a marker that moves with the mark.
+// Return the marker that is the mark of BUFFER.
 // If `zquill-regions' is non-nil and the region is not active, return nil
 // unless INACTIVE-P is non-nil.
 static Lisp_Object mark_marker(Lisp_Object inactive, Lisp_Object buffer)
@@ -266,7 +266,7 @@ constinit forwarded_variable point_variables[] = {
     {"zquill-region-active-p", zquill_region_active_p},
     // Non-nil means that the running command leaves the region active.
     {"zquill-region-stays", zquill_region_stays},
-    // Non-nil if the last command moved point to a given position.
+    // Set to t whenever `goto-char' moves point.
     {"atomic-extent-goto-char-p", atomic_extent_goto_char_p},
 };
 

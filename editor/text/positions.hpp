@@ -1,4 +1,4 @@
-// Converting position arguments of primitives, integers or markers, to checked positions.
+// Converts position arguments, which are integers or markers, to checked positions.
 #pragma once
 
 #include "core/object.hpp"

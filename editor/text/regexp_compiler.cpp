@@ -105,7 +105,7 @@ class regexp_compiler {
         return {};
     }
 
-    // Repeats ALTERNATIVES, the code of a group. Afterwards, the group contains the last byte that it matched, if any.
+    // Repeats ALTERNATIVES, the code of a group. After matching, the group contains the last byte it matched, if any.
     void repeat_group_of_bytes(const std::vector<unsigned char>& alternatives, bool allow_none)
     {
         unsigned char group = program[item + 1];
@@ -163,7 +163,6 @@ class regexp_compiler {
         std::vector<character_range> others; // ranges outside ASCII, for whole letters
     };
 
-    // Without whole letters, the code is the byte.
     char32_t take_character()
     {
         character c{1, *at};
@@ -425,7 +424,7 @@ class regexp_compiler {
 
     // ---- Avoiding useless attempts of the matcher
 
-    // An instruction that depends on a syntax table may match any byte.
+    // Instructions that use a syntax table, and rx_either, which can contain them, count as matching any byte.
     std::bitset<256> bytes_taken(const unsigned char* instruction) const
     {
         std::bitset<256> bytes;
@@ -447,7 +446,7 @@ class regexp_compiler {
         return place;
     }
 
-    // Whether NEXT can match only where REPEATED cannot match again.
+    // Whether NEXT never needs a byte that REPEATED can match, so that the repetition never has to give bytes back.
     bool ends_repetition(const unsigned char* next, const unsigned char* repeated) const
     {
         if (*next == rx_succeed)

@@ -332,7 +332,8 @@ int regexp_search::run_program(int start)
             break;
         case rx_try:
         case rx_enter: {
-            // Both record where an iteration of the loop starts. A HIGH below LOW means no alternative.
+            // Both entries record where an iteration of the loop starts. That of rx_enter is no
+            // alternative to go back to, so its HIGH is below its LOW.
             int highest = *instruction == rx_try ? at.offset : at.offset - 1;
             pushed = push({jump_target(pattern->program, place), at.offset, highest, newest});
             place += jump_size;

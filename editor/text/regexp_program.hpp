@@ -10,7 +10,7 @@
 enum regexp_operation : unsigned char {
     rx_succeed, // the end of every program
 
-    // These match one byte of text (takes_one_byte).
+    // These match one byte of text, except for longer literals (see takes_one_byte).
     rx_any,     // any byte except a newline
     rx_set,     // LENGTH, COUNT, a bitmap of LENGTH bytes, and COUNT ranges of letters
     rx_not_set, // like rx_set
@@ -41,7 +41,7 @@ enum regexp_operation : unsigned char {
     rx_try,       // OFFSET: continue here; if that fails, at the target
     rx_enter,     // OFFSET to the end of the loop, whose body must match once
     rx_loop,      // OFFSET back to the loop's body: repeat it; if that fails, continue here
-    rx_last_loop, // like rx_loop, if everything that follows is certain to match
+    rx_last_loop, // an rx_loop after which everything is certain to match
 
     // MINIMUM (0 or 1), then an instruction that matches one byte: repeat it as often as possible.
     rx_repeat,     // if what follows fails, less often

@@ -197,8 +197,8 @@ int regexp_search::find(int start, int last)
     const unsigned char* run =
         forward && !pattern->has_backrefs ? run_at(pattern->program, first) : nullptr;
 
-    // In a long text, or after many failed attempts, check first whether text that every match contains
-    // occurs at all.
+    // In a long text, or after many failed attempts, first search for a literal text that every match
+    // contains. Without it, there is no match.
     std::optional<literal_pattern> required;
     int required_at = -1;
     bool may_require = forward;

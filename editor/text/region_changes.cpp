@@ -89,8 +89,9 @@ static Lisp_Object subst_char_in_region(Lisp_Object start, Lisp_Object end, Lisp
 }
 
 // (translate-region START END TABLE)
-// Replace each character between START and END with the one at its index in the string TABLE.
-// Characters beyond the end of TABLE stay. Return the number of changes.
+// Replace each character between START and END as the string TABLE says.
+// A character with the code N becomes (aref TABLE N), or stays if TABLE is too short.
+// Return the number of changes.
 static Lisp_Object translate_region(Lisp_Object start, Lisp_Object end, Lisp_Object table)
 {
     buffer* b = current_buffer_record;

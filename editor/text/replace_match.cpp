@@ -36,7 +36,7 @@ struct matched_text {
                          size_t(end - start)),
                 {}};
     }
-    // Copying may run Lisp that changes the text, so the range is checked first.
+    // Copying one group may run Lisp that changes the text, so each group's range is checked.
     Lisp_Object copy_of(match_span span) const
     {
         if (!b->live() || !is_valid(span))

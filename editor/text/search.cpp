@@ -308,8 +308,8 @@ static Lisp_Object quoted(Lisp_Object string)
     return string_from_bytes(regexp.data(), int(regexp.size()));
 }
 
-// Whether to search for TEXT as a regexp, which matches letters outside ASCII in either case. But each of
-// them takes 15 bytes of the program, so long texts are searched as bytes.
+// Whether to search for TEXT as a regexp, which matches letters outside ASCII in either case. But each such
+// letter takes 15 bytes of the compiled pattern, so long texts are searched as bytes.
 static bool needs_regexp(std::span<const unsigned char> text)
 {
     constexpr size_t long_text = 4096;

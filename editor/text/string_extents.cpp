@@ -59,7 +59,7 @@ void add_buffer_extents_to_string(Lisp_Object string, buffer* b, int start, int 
             return false;
         int from = std::max(extent_start_pos(e) - start, 0);
         int to = std::min(extent_end_pos(e) - start, length);
-        // An earlier function may have moved the text.
+        // The copy function of an earlier extent may have moved the text.
         if (from <= to && run_copy_function(e, from + start, to + start))
             copy_extent_internal(e, from, to, string);
         return false;
@@ -80,7 +80,7 @@ static bool is_covered_by_equal(extent* e, int from, int to, Lisp_Object object)
 void add_string_extents_to_buffer(Lisp_Object string, buffer* b, int position, int length,
                                   int offset)
 {
-    // Text restored by undo must not inherit the text properties of its neighbours, as typed text does.
+    // Unlike typed text, text restored by undo must not inherit the text properties of its neighbours.
     if (undo_in_progress)
         drop_inherited_text_properties(to_lisp(b), position, length, string, offset);
     map_extents(string, offset, offset + length, map_overlapping, [=](extent* e) {

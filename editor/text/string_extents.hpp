@@ -8,7 +8,7 @@ struct buffer;
 // Whether X is an extent_info record. Strings with extents have one at the head of their property list.
 bool is_extent_info(Lisp_Object x);
 void forget_extent_stack(Lisp_Object extent_info_or_other);
-// Copies the extents of SOURCE from START to START + LENGTH to OFFSET in TARGET.
+// Copies the extents between START and START + LENGTH in SOURCE to OFFSET in TARGET.
 void copy_substring_extents(Lisp_Object target, Lisp_Object source, int offset, int start,
                             int length);
 void adjust_string_extents(Lisp_Object string, int position, int new_size, int delta);

@@ -73,7 +73,7 @@ public:
     comment_delimiter ender_at(int position, int limit) const;
 
     // The end of the comment that contains FROM; -1 if it reaches LIMIT. An ender of one character is not
-    // skipped.
+    // part of the comment.
     int comment_end(int from, int limit, int mask) const;
     // The start of the comment whose ender is at ENDER; ENDER if there is none.
     int comment_start(int ender, int limit, int mask);
@@ -100,6 +100,6 @@ constexpr int no_target_depth = -100000;
 parse_state parse_state_forward(buffer* b, int from, int end, int target_depth, bool stop_before,
                                 parse_state state, bool comment_stop);
 void adjust_kept_parse_after_change(const buffer* b, int start);
-// The last place up to POSITION that is outside of all lists: before an open parenthesis that begins a line,
-// after a closing one that does, or the start of the accessible region.
+// The last place up to POSITION that is outside of all lists: before an open parenthesis at the start of a
+// line, after a closing one there, or the start of the accessible region.
 int toplevel_form_start(buffer* b, int position);

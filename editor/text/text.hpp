@@ -1,8 +1,8 @@
 // The gap-buffer text of a buffer.
 //
 // Text is read as contiguous runs of bytes, at most two for any range, so that scans need no test for the gap
-// at each byte. Runs and addresses are valid only until the next change or allocation of buffer text. Lisp
-// may run in any quit check.
+// at each byte. Runs and addresses are valid only until the next change or allocation of buffer text, which
+// Lisp code may cause in any quit check.
 #pragma once
 
 #include "core/object.hpp"

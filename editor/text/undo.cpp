@@ -52,7 +52,7 @@ static Lisp_Object restore_change_author(Lisp_Object saved)
 void bind_change_author(change_author next)
 {
     push_unwind_handler(restore_change_author, box_int(int(author)));
-    // While a program waits, the author stays `program'. While a command waits, it stays `awaited_program'.
+    // While a program waits, the author stays `program'. While a command waits, the author stays `awaited_program'.
     if (next == change_author::command || author == change_author::command)
         author = next;
 }
@@ -101,7 +101,7 @@ namespace {
 // Undoing leaves a program's change alone. Instead of recording it, the editor adjusts the positions in
 // all records, as if the program had made its change before them.
 struct change_by_program {
-    int start, end;   // the removed text, as positions at the time of each record
+    int start, end;   // the removed text; adjust_records() adapts these positions to each record
     int inserted = 0; // the length of the text inserted at START
 
     // The position of PLACE after the change. INSERTED_BEFORE: text inserted at PLACE moves it.
@@ -286,7 +286,7 @@ Lisp_Object trim_undo_list(Lisp_Object list, int minimum, int maximum)
     if ((minimum <= 0 && maximum <= 0) || !is_cons(list))
         return list;
     int64_t size = 0;
-    Lisp_Object last = nil, keep_up_to = nil; // the last cell of the groups to keep
+    Lisp_Object last = nil, keep_up_to = nil; // the previous cell, and the last cell to keep
     Lisp_Object slow = list;                  // at half the speed, to detect a circular list
     int passed = 0;
     for (Lisp_Object cell = list; is_cons(cell); last = cell, cell = cdr_of(cell)) {
@@ -453,7 +453,7 @@ static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
 constinit forwarded_variable undo_variables[] = {
     // The buffer of the last undo command.
     {"undo-buffer", undo_buffer},
-    // The records that another undo command in a row will undo in `undo-buffer'.
+    // The records for the next undo command in `undo-buffer', if it follows directly.
     {"pending-undo-list", pending_records},
 };
 

@@ -22,8 +22,8 @@ void undo_record_insertion(buffer* b, int start, int length);
 void undo_record_deletion(buffer* b, int start, Lisp_Object text);
 void undo_record_replacement(buffer* b, int start, Lisp_Object text);
 void undo_record_extent(const extent* e, bool attached);
-// After this call, undo marks no older text of B as saved. Call this when the visited file changes: its new time,
-// in seconds, can equal that in an old record.
+// After this call, undo does not mark B as unmodified when it restores a text that was saved earlier. Call this when
+// the visited file changes: the file's new time, in seconds, can equal the time in an old record.
 void undo_forget_saved_states(buffer* b);
-// Removes the oldest records from LIST. Both sizes are in bytes. The collector may have marked LIST.
+// Removes the oldest records from LIST. Both sizes are in bytes. Also works while the collector marks LIST.
 Lisp_Object trim_undo_list(Lisp_Object list, int minimum, int maximum);

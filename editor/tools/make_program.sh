@@ -10,7 +10,7 @@ program=$1 undumped=$2 preload=$3
 shift 3
 
 for round in 1 2 3 4; do
-    # Name the file in an option: a compiler cache would not notice a new file.
+    # Include the file with an option: a compiler cache notices a new option, but not a new file.
     adjustment=
     [ ! -e puresize_adjust.h ] || adjustment="-include puresize_adjust.h"
     "$CXX" -std=gnu++20 -fno-pie -I"$SOURCES" -DPURE_SPACE_BASE_SIZE="$BASE_SIZE" -I. $adjustment \

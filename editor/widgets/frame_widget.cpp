@@ -20,7 +20,7 @@
 #include <algorithm>
 #include <strings.h>
 
-// Return the shell if the frame decides its size, else null.
+// Return the shell if the frame decides the shell's size, else null.
 static Widget own_shell(const frame* f)
 {
     return x_data(f)->owns_shell ? x_data(f)->shell : nullptr;
@@ -155,8 +155,8 @@ static void change_frame_size(Widget w, frame* f)
     request_frame_size(f, rows, columns, false);
     if (Widget shell = own_shell(f))
         x_shell_set_size_in_cells(shell, columns, rows);
-    // The window manager decides the size of the window, which need not be whole characters.
-    // Request another size only if the editor chose this one.
+    // Keep a size that the container has given, even if it is not a whole number of characters. If
+    // the editor chose the size, fit the container to it.
     if (!x_data(f)->size_is_given)
         frame_widget_fit_container(w);
 }

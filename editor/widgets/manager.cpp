@@ -50,7 +50,7 @@ static XtGeometryResult query_geometry(Widget w, XtWidgetGeometry* request, XtWi
     return differs ? XtGeometryAlmost : XtGeometryYes;
 }
 
-// Grant every request, because the frame code computes the places of the children.
+// Grant every request without a check: the frame code lays out the children anyway.
 static XtGeometryResult geometry_manager(Widget child, XtWidgetGeometry* request, XtWidgetGeometry*)
 {
     if (request->request_mode & XtCWQueryOnly)

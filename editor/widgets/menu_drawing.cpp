@@ -104,8 +104,8 @@ void free_menu_gcs(Widget w)
 struct separator_style {
     std::string_view name;
     int rows;
-    // plain: in the foreground colour. raised and lowered: in both shadow colours, with the top
-    // one first or last.
+    // plain: in the foreground colour. raised: the upper half in the top shadow's colour, the lower
+    // half in the bottom shadow's. lowered: the other way round.
     enum { nothing, plain, raised, lowered } look;
     bool dashed;
 };

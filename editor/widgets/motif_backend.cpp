@@ -64,7 +64,7 @@ static void dismiss_dialog(Widget widget, XEvent*, String*, Cardinal*)
         XtUnmanageChild(widget);
 }
 
-// In all parts, the middle button does nothing, and Escape and C-g close the dialog.
+// In all parts, the middle mouse button does nothing, and Escape and C-g close the dialog.
 static XtTranslations translations_of_parts()
 {
     static XtTranslations table;

@@ -10,7 +10,8 @@
 #include <string>
 
 // Motif caches an XftDraw for each window number, and would use it again for a window with the same
-// number on another display. These functions of Motif remove it from the cache.
+// number on another display. Of these functions of Motif, the first returns
+// the cached one, and the second removes it from the cache.
 extern "C" {
 XftDraw* _XmXftDrawCreate(Display* display, Window window);
 void _XmXftDrawDestroy(Display* display, Window window, XftDraw* draw);

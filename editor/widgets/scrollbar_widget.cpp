@@ -394,7 +394,7 @@ static void select_action(Widget w, XEvent* event, String*, Cardinal*)
     if (event->type != ButtonPress)
         return;
     bar_part part = part_for_press(w, event->xbutton);
-    if (part == bar_part::none) // grab the keyboard only for an action, whose end releases it
+    if (part == bar_part::none) // without an action, nothing would release the keyboard
         return;
     xzw_scrollbar_part& bar = bar_of(w);
     bar.saved_value = bar.numbers.value;

@@ -20,7 +20,7 @@ struct back_end {
     void (*update)(wlib_instance* instance, Widget widget, wlib_value* item, bool deep);
     void (*read)(wlib_instance* instance, Widget widget, wlib_value* item); // null: nothing to read
     void (*destroy)(wlib_instance* instance);
-    void (*pop)(wlib_instance* instance, bool up); // null: it pops up by itself
+    void (*pop)(wlib_instance* instance, bool up); // null: wlib_popup_menu shows the widget
 };
 constexpr back_end back_ends[] = {
     {wlib_is_xzw_widget, xzw_update_one_widget, nullptr, xzw_destroy_instance, nullptr},
@@ -33,7 +33,7 @@ static void for_owning_back_end(const wlib_instance* instance, Function function
 {
     for (const back_end& b : back_ends)
         if (instance->widget && b.owns(instance->widget))
-            return function(b); // which may destroy the widget
+            return function(b); // do not test the widget again: FUNCTION may destroy it
 }
 
 // ---- Finding

@@ -205,7 +205,7 @@ struct letter_fonts {
 
 letter_fonts* new_letter_fonts(Display* display)
 {
-    XftDefaultHasRender(display); // asks the server, once
+    XftDefaultHasRender(display); // waits for the server now, so that later calls need not
     return new letter_fonts{display, {}};
 }
 

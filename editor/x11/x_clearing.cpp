@@ -164,7 +164,7 @@ void x_repair_area(frame* f, int x, int y, int width, int height)
 {
     if (auto redraw_toolbars = f->type_ops->toolbar_redraw_exposed_op)
         redraw_toolbars(f, x, y, width, height);
-    // The lines refer to faces that were reset. Redraw the frame later.
+    // After a reset, the lines refer to faces that are gone. Redraw the frame later.
     if (f->face_cache_reset) {
         mark_frame_changed(f, change_kind::frame);
         return;

@@ -3,7 +3,7 @@
 
 #include "x11/x_records.hpp"
 
-// Like XParseColor and XQueryColor, but these functions ask the server only if necessary.
+// Do the same as XParseColor and XQueryColor, but ask the server only if necessary.
 bool x_parse_color(Display* display, Colormap colormap, const char* name, XColor* color);
 void x_query_color(Display* display, Colormap colormap, XColor* color);
 // Allocate COLOR, or the nearest available one when the colormap is full. False: there is none.

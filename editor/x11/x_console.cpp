@@ -60,7 +60,7 @@ static size_t screen_suffix(std::string_view name)
     return colon == name.npos ? name.size() : std::min(name.find('.', colon), name.size());
 }
 
-// Store CONNECTION in NAME, or the default display if it is nil. Return false if it is no string.
+// Store CONNECTION in NAME; nil means the default display. Return false if CONNECTION is no string.
 static bool connection_name(Lisp_Object connection, errb_mode errb, std::string* name)
 {
     if (connection == nil)

@@ -59,7 +59,8 @@ void x_take_time_from_toolkit(const device* d);
 
 // Return a character, the symbol of a key, or nil. SIMPLE: return nil for keys without a character.
 Lisp_Object x_keysym_to_lisp(KeySym keysym, bool simple);
-// Return the keysym for a key in a command: on keyboards of other scripts, its Latin letter.
+// Return the keysym for a key in a command: on keyboards for non-Latin scripts, the key's
+// Latin letter.
 KeySym x_keysym_of_command(const device* d, const XKeyEvent& key, KeySym keysym);
 bool x_is_modifier_key(XKeyEvent key); // depends on the modifiers that are held down
 KeySym x_keysym_of_key(const device* d, KeyCode key, int column);

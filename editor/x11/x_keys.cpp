@@ -138,7 +138,7 @@ KeySym x_keysym_of_command(const device* d, const XKeyEvent& key, KeySym keysym)
 {
     if (!is_in_other_script(keysym) && !is_mark_for_letter(key, keysym))
         return keysym;
-    int shifted = key.state & ShiftMask ? 1 : 0; // each second column is for Shift
+    int shifted = key.state & ShiftMask ? 1 : 0; // every second column is for Shift
     for (int column = shifted; column < x_data(d)->keyboard.keysyms_per_keycode; column += 2) {
         KeySym other = x_keysym_of_key(d, KeyCode(key.keycode), column);
         if (other > XK_space && other <= XK_asciitilde && other != keysym)
@@ -210,7 +210,7 @@ void modifier_search::note_named(named_modifier which, int modifier, KeyCode key
     index[which] = modifier;
 }
 
-// Where both Shift keys together are Caps Lock, each key has XK_Caps_Lock as its second keysym.
+// If pressing both Shift keys together sets Caps Lock, each of them has XK_Caps_Lock as its second keysym.
 static bool has_caps_lock(const device* d, KeyCode key)
 {
     bool result = false;
@@ -408,7 +408,7 @@ static void tap_modifier(device* d, const XKeyEvent& key)
         sticky.last_key = 0;
         sticky.add_mask = 0;
     }
-    unsigned masks = 0; // a key may give the same modifier in several columns
+    unsigned masks = 0; // collected first: several columns of a key may give the same modifier
     for_each_keysym(d, KeyCode(key.keycode),
                     [&](KeySym keysym) { masks |= sticky_mask(x_data(d)->keyboard, keysym); });
     if (key.type == KeyPress) {

@@ -97,7 +97,7 @@ void x_string::add(std::string_view text)
     }
 }
 
-// One request draws all letters that are in the server's copy.
+// One request draws all letters that the server has stored.
 void x_string::draw_letters(Drawable target, const XColor& color, int x, int baseline,
                             XRectangle area) const
 {

@@ -53,8 +53,8 @@ static void report_loss(Display* display, device* lost, int error)
     }
 }
 
-// The library does not empty the buffer of a lost display, and fails when it is full. It also fails
-// when it has no identifier for a new window.
+// The library does not empty the buffer of a lost display, and fails when the buffer is full. It
+// also fails when it has no identifier for a new window.
 static void discard_requests(Display* display)
 {
     XSetAfterFunction(display, [](Display* display) {
@@ -155,8 +155,8 @@ extern "C" int (*_XInitDisplayLock_fn)(Display* display);
 
 void x_watch_connections()
 {
-    // Disable the library's locks. Only one thread uses it, a throw may leave code that holds a
-    // lock, and while it waits for one server, the editor polls the others.
+    // Disable the library's locks. Only one thread uses the library. A throw may leave a lock held,
+    // and while the library waits for one server, the editor calls it for the others.
     _XInitDisplayLock_fn = nullptr;
     _XLockMutex_fn = _XUnlockMutex_fn = nullptr;
     XSetIOErrorHandler(x_connection_lost_handler);
@@ -180,7 +180,7 @@ void x_guard_dispatching(Display* display)
 // ---- Displays that do not answer
 
 // Whether the user quits, or opening a display takes too long. D may be null while the display is
-// opened.
+// being opened.
 static bool is_given_up(const device* d, std::chrono::steady_clock::time_point since)
 {
     auto silence = std::chrono::steady_clock::now() - since;

@@ -1,4 +1,4 @@
-// Draws on X displays. Only new colours and images need an answer from the server.
+// Draws on X displays. Drawing waits for the server only for new colours and images.
 //
 // Everything is drawn in the frame's text window, and positions are pixels in it.
 #pragma once

@@ -54,7 +54,7 @@ const char* const x_fallback_resources[] = {
     "*XmText*FontList:\t\t-*-courier-medium-r-*-*-*-120-*-*-*-*-iso8859-*",
     "*XmList*FontList:\t\t-*-courier-medium-r-*-*-*-120-*-*-*-*-iso8859-*",
     "*Dialog*Font:\t\t\t-*-helvetica-bold-r-*-*-*-140-*-*-*-*-iso8859-*",
-    // The keys that dialogs use. Motif sends a request for each line, and its own table is longer.
+    // Only the keys that dialogs use: Motif's own table is longer, and each line costs a request to the X server.
     "*defaultVirtualBindings:"
     "osfActivate: <Key>KP_Enter\\n"
     "osfBackSpace: <Key>BackSpace\\n"

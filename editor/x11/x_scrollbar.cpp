@@ -39,7 +39,7 @@ struct x_scrollbar_data {
     wlib_scrollbar_values values;
     drag_origin origin;
     bool changed;     // since the widget was updated
-    bool has_backing; // the server was asked to keep its contents
+    bool has_backing; // keep_picture was called
 };
 
 static x_scrollbar_data* x_data(const window_scrollbar_record* s)

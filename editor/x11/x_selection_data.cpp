@@ -169,7 +169,7 @@ static Lisp_Object value_of_items(const x_property_data& data, Function value_of
     Lisp_Object vector = new_vector_filled(int(count), nil);
     gc_protect guard(vector);
     for (size_t i = 0; i < count; ++i) {
-        quit_check(); // the server is asked for the name of each atom
+        quit_check(); // this may take long: the server is asked for the name of each atom
         as_vector(vector).contents[i] = value_of(i);
     }
     return vector;

@@ -96,8 +96,8 @@ static void set_text_property(const frame* f, Atom name, Atom type, const std::s
                     reinterpret_cast<const unsigned char*>(text.data()), int(text.size()));
 }
 
-// Set the properties for a text in Latin-1 and in UTF-8. The shell has set only the first one, and
-// has not converted the text.
+// Set the properties for a text in Latin-1 and in UTF-8. The shell has set only the first
+// property, without converting the text.
 static void publish_shell_text(const frame* f, const shell_text& which)
 {
     const x_device_data* device = x_data(device_of(f));
@@ -169,7 +169,7 @@ static void send_to_window_manager(const device* d, Window window, Atom message,
     XFlush(x_display(d));
 }
 
-// Show a frame that is on another desktop or an icon.
+// Show a frame that is an icon or on another desktop.
 static void activate_frame(const frame* f)
 {
     constexpr uint32_t on_all_desktops = 0xffffffff;
@@ -254,7 +254,7 @@ static void x_frame_focus(frame* f)
     if (!XtIsRealized(x_data(f)->shell))
         return;
     Display* display = x_display(f);
-    XGrabServer(display); // keeps other programs from unmapping it meanwhile
+    XGrabServer(display); // keeps other programs from unmapping the frame before it gets the focus
     XWindowAttributes attributes;
     Window focus;
     int revert_to;

@@ -17,7 +17,7 @@
 extern "C" char lisp_arena[];
 constexpr size_t MB = 1 << 20;
 
-// The compiler removes calls of `malloc' and `free' that have no effect.
+// Called through volatile pointers, because the compiler removes direct calls that have no effect.
 static void* (*volatile allocate)(size_t) = malloc;
 static void* (*volatile allocate_cleared)(size_t, size_t) = calloc;
 static void* (*volatile resize)(void*, size_t) = realloc;

@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-// The first start-up is that of the program that is dumped, the second that of the dumped program.
+// Starts the allocator twice: as before the dump, and then as in the dumped program.
 TEST(text_memory, blocks_allocated_before_the_dump_stay_valid)
 {
     const mapping_counters& count = text_mapping_counters;

@@ -45,7 +45,7 @@ struct widgets : lisp_world {
     frame* f = as<frame>(selected_frame());
     window* w = as<window>(f->selected_win);
 
-    // A window over 100 characters that shows those from START up to END.
+    // Gives the window a text of 100 characters, of which it shows those from START up to END.
     void show(int start, int end)
     {
         buffer* b = as<buffer>(get_buffer_create(string_from_zstring("text")));

@@ -17,7 +17,7 @@ static bool names_are_kept; // renaming to an existing name fails
 static bool modes_are_kept; // changing permissions fails
 static std::function<void()> on_removal;
 
-// O_CREAT fails for existing files. In /tmp, the kernel does this for other users' files.
+// Refuses O_CREAT for existing files, as the kernel does for other users' files in /tmp.
 int open(const char* path, int flags, ...)
 {
     va_list rest;

@@ -145,7 +145,7 @@
                    (type "new")
                    (unless (eq answer 'unmoved) (make-symbolic-link "two" "link" t))
                    (setq answers (list answer))
-                   ;; Locks can cause questions, too.
+                   ;; Use locks, because they can cause questions, too.
                    (let* ((lock-directory folder) (superlock-file (concat folder "superlock"))
                           (result (outcome '(progn (save-buffer) nil))))
                      (append (list (file-text (concat folder "one")) (file-text (concat folder "two")) questions)
@@ -310,7 +310,7 @@
        '("old" ("No" "oldnew" t "MARK\noldnew") ("oldnew" "MARK\nother"))
        (let ((file-formats (list marked-format))
              (written (lambda () (let ((file-formats nil)) (file-text (concat folder "f"))))))
-         (in-visited-file "MARK\nMARS"   ; both the text and the file begin with MAR
+         (in-visited-file "MARK\nMARS"   ; reverting must not skip MAR, with which the text and the file begin
            (let ((file-formats nil)) (put-file "f" "MARK\nold"))
            (revert-buffer t t)
            (list (buffer-string)
@@ -414,7 +414,7 @@
 (defun failing-mode () (interactive) (error "No"))
 (setq text-mode-hook nil)
 
-;; A first line that a regular expression could match for hours.
+;; A first line in which a search for a regular expression could take hours.
 (setq long-line (mapconcat (lambda (part) (mapconcat 'identity (make-list 5000 part) "")) '("-*-!" " mode:a;" "x") ""))
 
 (check "the mode comes from the first line or from the file's name"

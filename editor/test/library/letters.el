@@ -25,7 +25,7 @@
           ("\\bон\\b" "он — «Он» оно" ("он" "Он"))
           ("\\(\\w+\\) \\1\\b" "Это это" ("Это это"))
           ("𐐨+" "𐐨𐐀" ("𐐨𐐀"))
-          ("[a-z]" "İſK" ("K"))         ; in the other case, İ and ſ have another number of bytes
+          ("[a-z]" "İſK" ("K"))         ; İ and ſ do not match i and s, which have fewer bytes
           ("é" "\303é\251" ("é"))       ; next to invalid bytes
           ("." "\303\251\303" ("é" "\303"))))
 
@@ -117,7 +117,7 @@
        ("«да|»" (backward-kill-word 1) "«|»")
        ("один| «два»" (transpose-words 1) "два «один|»")
        ("|е́да 漢字。かな" (forward-word 2) "е́да 漢字|。かな"))
-(load (expand-file-name "../library/mouse.el" (car load-path)) nil t) ; only programs with X have it
+(load (expand-file-name "../library/mouse.el" (car load-path)) nil t) ; an editor without X has not loaded it
 (check "a double click selects a word without the punctuation around it" '((3 . 7) (7 . 9) (13 . 18))
        (in-text "«да»… i’m b"
          (mapcar (lambda (place) (mouse-unit place 2)) '(3 7 17))))

@@ -354,7 +354,7 @@ int g() {
        (let ((c-mode-hook '(lambda () (setq indent-line-function 'mine) (font-lock-mode 1))) result)
          (after-edit "if (1)" '(progn (push indent-line-function result)
                                       (c-mode)
-                                      (kill-all-local-variables) ; as every mode begins
+                                      (kill-all-local-variables) ; every mode does this first
                                       (push font-lock-mode result)
                                       (push (get-text-property 1 'face) result))
                      'c-mode)
