@@ -52,7 +52,8 @@ static void open_frame(bool condition)
         listing_list(2);
 }
 
-// Whether statements are skipped here. If so, opens a conditional anyway, to match its .endif.
+// Whether statements are skipped here. If so, opens a conditional for the skipped .if, so that its
+// .endif does not close an outer one.
 static bool skipped()
 {
     if (!is_ignoring())

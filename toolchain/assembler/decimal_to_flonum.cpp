@@ -172,7 +172,8 @@ int atof_generic(const char** text, FLONUM_TYPE* result)
     *text = p;
     if (number.digits.empty())
         return 0;
-    // Use as few negative powers of ten as possible, since they are not exact: 2.50 is 25/10.
+    // Use as few negative powers of ten as possible, since they are not exact: 2.50 is 25/10, not
+    // 250/100.
     for (; number.exponent < 0 && number.digits.back() == 0; ++number.exponent)
         number.digits.pop_back();
 

@@ -102,7 +102,7 @@ static void obj_elf_previous(int)
 struct section_kind {
     unsigned type = 0;
     unsigned attributes = 0;
-    bool no_letters = false; // "" was written: @progbits does not make the section allocated
+    bool no_letters = false; // "" was written, so @progbits does not allocate the section
 };
 
 static const struct special_section {

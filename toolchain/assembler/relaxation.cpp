@@ -1,5 +1,5 @@
-// All variable parts start as short as possible. Then passes over the fragments change addresses
-// and sizes until a pass changes nothing. Jumps never shrink.
+// All variable parts start as short as possible. Then each pass over the fragments updates
+// addresses and sizes, until a pass changes nothing. Jumps never shrink.
 #include "relaxation.hpp"
 
 #include "i386/target.hpp"

@@ -1,5 +1,5 @@
-// The scrubber: simplifies source text for the statement reader. It removes comments, reduces white
-// space to single blanks where it matters, and replaces characters by numbers.
+// The scrubber: simplifies source text for the statement reader. It removes comments and
+// needless white space, and replaces character constants by their numbers.
 #pragma once
 
 #include <cstddef>

@@ -73,7 +73,7 @@ static frchainS* find_or_make_chain(segT segment, int subsegment)
     chain->frch_name = notes.copy(segment->name);
     chain->frch_subseg = subsegment;
     if (!before) {
-        // The new chain is the first one of its section. It goes before the former first one.
+        // The new chain goes before the section's other chains, if there are any.
         before = frchain_last;
         if (info->frchainP) {
             before = nullptr;

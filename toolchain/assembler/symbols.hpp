@@ -68,9 +68,9 @@ inline symbolS* symbol_for_output(symbolS* symbol)
     return symbol->sy_twin && !symbol->sy_awaited ? symbol->sy_twin : symbol;
 }
 
-// Numbered labels: 1: can be defined repeatedly, and is used as 1b and 1f; 1$: is valid until the
-// next ordinary label. Their generated names cannot occur in a source. Each call of a function that
-// returns such a name overwrites the previous one.
+// Numbered labels. `1:` can be defined repeatedly, and is used as 1b and 1f. `1$:` is valid until
+// the next ordinary label. Their generated names cannot occur in a source. Each call of a function
+// that returns such a name overwrites the previous one.
 void fb_label_instance_inc(int label);
 const char* fb_label_name(int label, int augend); // augend 0: the last one defined, 1: the next
 void define_dollar_label(int label);

@@ -33,7 +33,7 @@ bool add_conversion(std::string& text, const char*& format, uint64_t value)
         text += padded;
         return true;
     }
-    if (letter == flags_end) // without l or z, it is an int
+    if (letter == flags_end) // without l or z, the value is an int
         value = *letter == 'd' ? uint64_t(int64_t(int32_t(value))) : uint32_t(value);
     if (*letter == 'c')
         specification += 'c';
@@ -45,7 +45,8 @@ bool add_conversion(std::string& text, const char*& format, uint64_t value)
     return true;
 }
 
-// On x86-64, each integer or pointer argument takes one 64-bit slot of a va_list.
+// Reads each argument as a uint64_t, because on x86-64, each integer or pointer takes one 64-bit
+// slot of a va_list.
 std::string library_text(const char* format, va_list arguments)
 {
     std::string text;

@@ -1,5 +1,5 @@
-// Functions for ELF linkers, which the object-file library exports. The header that declares them
-// is not installed.
+// Declares the object-file library's functions for ELF linkers, since the library's own header for
+// them is not installed.
 #pragma once
 
 #include "tether.hpp"

@@ -21,8 +21,8 @@ static void for_each_input(output_section_statement* os,
         os->children);
 }
 
-// Whether something can unwind the program: its own code, or a library if it is dynamic. Otherwise,
-// as in a kernel, .eh_frame stays unchanged.
+// Whether something can unwind the program: its own code or, if the program is dynamic, a library.
+// Otherwise, as in a kernel, .eh_frame stays unchanged.
 static bool has_unwinder()
 {
     constexpr const char* functions[] = {
@@ -39,8 +39,8 @@ void drop_unused_frames()
 {
     if (!is_elf(state.output_bfd) || !(relocatable_link() || has_unwinder()))
         return;
-    // The library expects the inputs of an output section in map_head. Later, this field is used
-    // for link orders.
+    // The library expects the inputs of an output section in map_head. Afterwards, this field
+    // must be empty again, for the link orders.
     for (output_section_statement* os : output_sections)
         if (asection* output = os->bfd_section)
             for_each_input(os, [output](asection* section) {
@@ -133,7 +133,7 @@ static int address_encoding(const byte_list& bytes, size_t fde)
     return absolute;
 }
 
-// ---- The list
+// ---- .eh_frame_hdr: a list of the functions, for the unwinder
 
 static asection* table;
 
@@ -191,7 +191,7 @@ void add_exception_table()
     os->region = frames->region;
     constexpr int version = 1;
     // After the version come the encodings of the address of .eh_frame, of the list's length and of
-    // its entries. The last two are omitted, since there is no list yet.
+    // its entries. The last two are `omitted` until the list is written.
     for (int byte : {version, relative_to_field | signed_word, omitted, omitted})
         add_data(os, BYTE, exp_intop(addressT(byte)));
     add_data(os, LONG, exp_binop('-', exp_nameop(ADDR, frames->name), exp_nameop(NAME, ".")));

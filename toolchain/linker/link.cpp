@@ -89,7 +89,7 @@ static void lang_finish()
     }
 }
 
-// The library checks relocations only after all files are open.
+// Lets the library check the relocations. All files must already be open.
 static void check_relocs()
 {
     for (input_statement* file : file_chain) {

@@ -13,7 +13,7 @@
 
 namespace {
 
-// The function that the last %C named. The next %C names a function only if it is another one.
+// The function that the last %C named. The next %C names its function only if that is another one.
 struct {
     bfd* file = nullptr;
     std::string source, function;

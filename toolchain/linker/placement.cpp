@@ -307,7 +307,7 @@ void lang_place_orphans()
                 place_alone(file, section);
 }
 
-// Allocates the common symbols that are aligned to at least 2 to the power of *POWER.
+// Allocates H if it is a common symbol that is aligned to at least 2 to the power of *POWER.
 static bool lang_one_common(bfd_link_hash_entry* h, void* power)
 {
     if (h->type == bfd_link_hash_warning)

@@ -1,5 +1,5 @@
-// Script commands about the output, except for its sections: memory regions, program headers,
-// overlays, sections that must not refer to each other, and symbol versions.
+// Script commands for memory regions, program headers, overlays, sections that must not refer to
+// each other, and symbol versions.
 #pragma once
 
 #include "statements.hpp"

@@ -144,7 +144,7 @@ static std::vector<program_header> plan_headers()
     };
     add(PT_INTERP, ".interp");
     // The headers are loaded too if there is room on the first page. Dynamic programs need them in
-    // memory, even with -n: then the headers can be on the page before.
+    // memory, even with -n. If the first page has no room, theirs are on the page before.
     if ((config.magic_demand_paged || !headers.empty()) && !segments.empty()) {
         bfd_vma page = link_info.maxpagesize;
         bfd_vma start = segments.front().sections.front()->vma;
@@ -182,12 +182,13 @@ bool plan_segments()
 {
     if (!plans_headers())
         return false;
-    // If addresses depend on the number of headers, it could change forever.
+    // If addresses depend on the number of headers, it could change forever. So after a
+    // few plans, it can only grow.
     constexpr int most_changes = 4;
     static int plans;
     program_headers = plan_headers();
     // With paging, headers of empty segments count too, so that addresses do not depend on whether
-    // a program has data. Without paging, code directly follows the headers.
+    // a program has data. Without paging, they would only leave a gap before the code.
     if (!config.magic_demand_paged)
         drop_empty_segments(program_headers);
     size_t count = program_headers.size();

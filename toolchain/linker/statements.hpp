@@ -113,7 +113,7 @@ struct input_statement : statement {
     bool is_archive;    // a library given with -l
     bool search_dirs_flag;
     bool just_syms_flag;
-    bool dynamic; // may be a shared object
+    bool dynamic; // -l may find a shared object
     bool whole_archive;
     bool as_needed;
     bool loaded;

@@ -629,7 +629,7 @@ static formal_struct* next_positional(std::list<formal_struct>& formals, int las
     return &formals.emplace_back(formal_struct{{}, {}, {}, last + 1});
 }
 
-// Sets the values of the formals, and adds the number of values that are not empty to COUNT.
+// Sets the values of the formals, and adds the number of non-empty arguments to COUNT.
 static const char* read_arguments(int index, sb& in, macro_struct& macro, char comment_char,
                                   int& count)
 {

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 
-// Sets MINE to THEIRS unless that is empty. Returns false if MINE had a name already.
+// Sets MINE to THEIRS unless THEIRS is empty. Returns false if both had a name.
 static bool join(std::string_view& mine, std::string_view theirs)
 {
     if (theirs.empty())

@@ -251,7 +251,7 @@ bool get_line(sb& line)
             putc(comment_char, outfile);
             putc('+', outfile);
         }
-        // Drop the character after the '+' too.
+        // Drop the character after the '+' too, unless it ends the line.
         next = get();
         if (next == '\n')
             unget(next);

@@ -165,7 +165,7 @@ private:
             copy(1);
     }
 
-    // Numbers in TEXT are decimal. \( and ) protect them from the conversion in another radix.
+    // Numbers in TEXT are decimal. If the radix is not 10, \( and ) protect them from conversion.
     void add_decimal(std::string_view text)
     {
         bool protect =
@@ -410,7 +410,7 @@ static void change_base(int index, const sb& line, sb& out, bool characters)
         } else if (has_base(line, index)) {
             index = convert_based(index, line, out);
         } else if (is_immediate(line, index) && !(radix == 10 && is_digit(next))) {
-            // With radix 10, $010 is left to the assembler, which reads octal numbers too.
+            // Not for $010 with radix 10: it stays as it is, and the assembler reads it as octal.
             sb_add_char(out, c);
             ++index;
         } else if (starts_name(c)) {

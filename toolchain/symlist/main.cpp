@@ -523,7 +523,8 @@ void display_rel_file(bfd* object, bfd* archive)
     const long count = bfd_read_minisymbols(object, dynamic, &compact, &size);
     const allocated<void> owner(compact, std::free);
     const bfd_error_type problem = bfd_get_error();
-    // If there is no memory for names, the library gives all symbols the same name.
+    // If there is no memory for names, the library still succeeds, but gives all symbols the same
+    // name.
     if (problem == bfd_error_no_memory || (count < 0 && problem != bfd_error_no_symbols))
         bfd_fatal(name);
     // The library reports an unreadable table as missing. Reading it again gives the reason.

@@ -178,7 +178,7 @@ static const templates* find_templates(char* mnemonic)
         found = find();
         insn.suffix = suffix;
     } else if (suffix == 's') {
-        // Compilers write filds etc. The table has these word forms without a suffix.
+        // Compilers write filds etc. The table has these 16-bit forms without a suffix.
         constexpr uint32_t word_integer = 0xdf;
         found = find();
         if (found && found->start->base_opcode != word_integer)

@@ -27,7 +27,7 @@ static bool may_need_size_prefix()
         return false;
     if (modifier & om_data16)
         return true;
-    // Some system instructions always work on 16 bits.
+    // Some system instructions always work on 16 bits, without a prefix.
     uint32_t registers = 0;
     for (uint32_t type : insn.tm->operand_types)
         registers |= type;

@@ -9,7 +9,7 @@ static uint32_t match(uint32_t given, uint32_t wanted)
 {
     constexpr uint32_t exact = ot_jump_absolute | ot_base_index | ot_mem8;
     uint32_t overlap = given & wanted;
-    // Without a *, a plain address is the target, not the place where the target is stored.
+    // Without a *, a plain address is the jump's target, not the place where the target is stored.
     constexpr uint32_t indirect = ot_jump_absolute | ot_base_index | ot_reg;
     if (wanted & ot_jump_absolute && !(given & indirect))
         return 0;
@@ -17,10 +17,10 @@ static uint32_t match(uint32_t given, uint32_t wanted)
     return fits ? overlap : 0;
 }
 
-// Two registers must have the same size, unless the template requires different ones.
+// Two registers must have the same size, unless the template requires different sizes.
 static bool sizes_agree(const uint32_t overlaps[], const uint32_t wanted[], int a, int b)
 {
-    // An accumulator in the template has no size, so use that of the written register.
+    // An accumulator in the template has no size, so use that of the given register.
     auto size_of = [&](int n) {
         return (overlaps[n] & ot_acc ? insn.types[n] : overlaps[n]) & ot_reg;
     };

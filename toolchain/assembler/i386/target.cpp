@@ -102,8 +102,8 @@ const relax_type md_relax_table[] = {
     {1, 1, 0, 0},
     {1, 1, 0, 0},
     {1, 1, 0, 0},
-    // Conditional jumps, whose longer forms have a second opcode byte. Word distances are never
-    // used.
+    // Four entries for conditional jumps, whose long form has a second opcode byte, and four for
+    // other jumps. The entries for 16-bit distances are never used.
     {127 + 1, -128 + 1, 0, 6},
     {32767 + 2, -32768 + 2, 3, 6},
     {0, 0, 4, 0},
@@ -267,8 +267,8 @@ void md_apply_fix3(fixS* fixup, offsetT value)
         case BFD_RELOC_8_PCREL:
         case BFD_RELOC_16_PCREL:
         case BFD_RELOC_32_PCREL:
-            // Make the value relative to the field. For a section symbol, add the field's address
-            // once more, since the object library will subtract it.
+            // The linker subtracts the field's address, so undo the subtraction in the value. For a
+            // section symbol, add the address once more: the object library subtracts it too.
             value = wrapping_add(value, place);
             if ((symbol->bsym->flags & BSF_SECTION_SYM) && symbol->bsym->section->owner)
                 value = wrapping_add(value, place);

@@ -53,7 +53,7 @@ class Project(FolderTest):
         return result.returncode, *texts
 
     def link(self, *arguments, messages=""):
-        """Links without an error, and with no other MESSAGES; returns the standard output."""
+        """Links without an error, and with exactly these MESSAGES; returns the standard output."""
         status, output, errors = self.tether(*arguments)
         self.assertEqual((errors, status), (messages, 0), arguments)
         return output

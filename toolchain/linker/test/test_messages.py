@@ -127,7 +127,7 @@ class Messages(Project):
                          "a.o: In function `second':\n{0}:3: undefined reference to `v'\n".format(self.path("a.s")))
 
     def test_source_lines_from_stabs(self):
-        # Stabs have line numbers only for code, which here has the same offsets as data.
+        # Stabs have line numbers only for code. Data at the same offset must not get them.
         self.compile("-xc", "-gstabs", "-fno-pic", "-fno-asynchronous-unwind-tables", a="void first(void) {}",
                      b="extern int absent;\nint get(void) { return absent; }\nint *table[] = {&absent};")
         self.link("-r", "a.o", "b.o", "-o", "both.o")

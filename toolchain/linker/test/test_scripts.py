@@ -145,7 +145,7 @@ class Layout(Project):
                    " .bss : { *(.bss) } .reset 0x700000 : { LONG(3) } }")
         self.link("-T", "x.ld", "a.o")
         headers = [struct.unpack_from("<8I", self.read("a.out"), 52 + 32 * n) for n in range(3)]
-        # Without AT, a section is loaded after the section before, unless it has an address of its own.
+        # Without AT, a section is loaded right after the previous one, unless it has an address of its own.
         self.assertEqual([(h[2], h[3], h[5]) for h in headers],
                          [(0x500000, 0x1000, 5), (0x600000, 0x8000, 8), (0x700000, 0x700000, 4)])
 

@@ -167,7 +167,7 @@ class Symlist(unittest.TestCase):
             data = bytearray(file.read())
         first, = struct.unpack_from("<I", data, 32)
         for header in range(first, len(data), 40):
-            if struct.unpack_from("<I", data, header + 4) == (2,):  # move the symbols after the end of the file
+            if struct.unpack_from("<I", data, header + 4) == (2,):  # put the symbols outside of the file
                 struct.pack_into("<I", data, header + 16, len(data))
         self.write("lost.o", data)
         status, output, messages = self.symlist("lost.o")
