@@ -13,9 +13,9 @@ endfunction()
 
 # collection_program(NAME SUMMARY SOURCES file... [LIBRARIES library...]
 #                    [DESTINATION directory])
-# Builds build/bin/NAME and installs it, in DESTINATION if it should not be in the PATH. The target
-# is called NAME-program, because CMake reserves some names, such as "install". Also adds the tests
-# in the folder's test/test_*.py. ./run prints the SUMMARY in its list of programs.
+# Builds build/bin/NAME and installs it in DESTINATION, by default the directory of user programs.
+# The target is called NAME-program, because CMake reserves some names, such as "install". Also adds
+# the tests in the folder's test/test_*.py. ./run prints the SUMMARY in its list of programs.
 function(collection_program name summary)
     cmake_parse_arguments(PARSE_ARGV 2 arg "" "DESTINATION" "SOURCES;LIBRARIES")
     if(NOT arg_DESTINATION)

@@ -26,7 +26,7 @@ release_build() {
 }
 
 # Installs the missing Debian packages of packages.txt. A copy of the list in build/ records that
-# all of them are there, so that later runs skip this.
+# all of them are installed, so that later runs skip this.
 install_packages() {
     cmp -s packages.txt build/packages.installed && return
     missing=

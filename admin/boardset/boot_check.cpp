@@ -113,7 +113,8 @@ static bool find_moved_boards(std::vector<missing_board>& missing)
     return true;
 }
 
-// If another board now has a missing board's element, links it to the missing board's backup key.
+// If another board now has a missing board's element, links the other board's key to the missing
+// board's backup key.
 static bool relink_elements(std::vector<missing_board>& missing)
 {
     for (missing_board& board : missing) {

@@ -6,8 +6,9 @@
 
 #include "platform/files.hpp"
 
-// Waits up to RMtimeout seconds for other processes' changes. While the object exists, signals end
-// outside commands, but not this program, which finishes or undoes its change first.
+// Waits up to RMtimeout seconds for other processes' changes. While the object exists, a signal
+// ends the commands that this program runs, but not the program itself, which finishes or undoes
+// its change first.
 class configuration_change {
 public:
     explicit configuration_change(const char* operation);
@@ -22,5 +23,5 @@ private:
     bool is_alone;
 };
 
-// Ends the program if a signal arrived during a change. Called after the reply.
+// Ends the program if a signal arrived during a change. Call this after the reply to a command.
 void raise_pending_signal();

@@ -46,7 +46,7 @@ static constexpr size_t longest_text = sizeof version_note::version_text - 1;
 struct purpose {
     const char* name;
     std::string object; // the object's file name
-    unsigned reasons;   // reason bits of errors
+    unsigned reasons;   // passed to error()
     bool is_writing;
 };
 

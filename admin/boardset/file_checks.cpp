@@ -93,7 +93,7 @@ static void check_mandatory_variables(bcfgfile& file)
         error(bad_variable, "BOARD_IDS not applicable for ISA bus");
 }
 
-// Accepts a number, or two with "-" between.
+// Accepts a number, or several with "-" between them.
 static bool check_number(const std::string& word, const variable& row)
 {
     const int base = row.attributes & hexadecimal ? 16 : 10;

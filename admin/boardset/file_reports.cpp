@@ -38,7 +38,7 @@ int show_drivers()
     return 0;
 }
 
-// Returns false, with an error, if no such file is loaded or the variable is unknown.
+// Returns false, with an error, if ARGUMENT is not the index of a loaded file or NAME is unknown.
 static bool find_value(const std::string& argument, const std::string& name, int& index, int& slot)
 {
     const auto number = whole_number(argument);

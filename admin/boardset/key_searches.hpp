@@ -27,8 +27,8 @@ struct isa_parameters {
 // Reads the resources that an ISA board uses. Returns false on failure.
 bool showISAcurrent(const std::string& element, isa_parameters& found);
 
-// Returns 1 if no board uses this value of the slot INT, DMA, PORT or MEM, 0 if one does, -1 on
-// failure. Ignores the board with the given key, unless that is -1.
+// Returns 1 if no board uses this INT, DMA, PORT or MEM value (`slot` says which), 0 if one does,
+// -1 on failure. Ignores the board with the given key, unless that is -1.
 int IsParam(int slot, const std::string& value, int key);
 
 // Counts the boards with a driver type. Returns -1 on failure.

@@ -277,7 +277,7 @@ static bool link_program()
     if (fs::exists(link, problem)) // checks the link's target
         return true;
     std::string program = fs::read_symlink("/proc/self/exe", problem);
-    constexpr std::string_view mark = " (deleted)"; // an upgrade may have replaced the program
+    constexpr std::string_view mark = " (deleted)"; // added if an upgrade replaced the program
     if (program.ends_with(mark))
         program.erase(program.size() - mark.size());
     fs::remove(link, problem);

@@ -82,7 +82,8 @@ static int is_free(const modification& change, const isa_resource& resource,
     return answer;
 }
 
-// Gets a resource's new value, if it changes. Returns false if the file does not offer it.
+// Gets a resource's new value, if it changes. Returns false if the board-configuration file does
+// not offer that value.
 static bool read_change(const modification& change, const isa_resource& resource,
                         const std::string& current, std::optional<std::string>& value)
 {
@@ -111,7 +112,8 @@ static bool change_resource(const modification& change, const isa_resource& reso
     return answer > 0 && put_resource(change, resource, *value);
 }
 
-// When the driver changes the firmware, it may record the new ports itself.
+// When the driver changes the firmware, it may record the new ports itself. Then they are no longer
+// free, and need not be recorded here.
 static bool change_ports(const modification& change, const isa_resource& resource,
                          const std::string& current)
 {

@@ -4,10 +4,12 @@
 
 #include <string>
 
-// Returns 1 if a file's driver has as many boards as it can handle, 0 if not, -1 on failure.
+// Returns 1 if the driver of the board file at `index` has as many boards as it can handle, 0 if
+// not, -1 on failure.
 int AtMAX_BDLimit(int index);
 
-// Element names for new boards. Finding a free interface is slow, so each object does it only once.
+// Element names for new boards. Finding a free "net" number is slow, so each object does it
+// only once.
 class element_names {
 public:
     // "net2" for MDI drivers, "e3B_1" for others; empty after a failure, which is reported.

@@ -4,7 +4,8 @@
 
 #include <string>
 
-// Returns the index in an argument, or -1, with an error, if no loaded file has it.
+// Returns the number in the argument if a loaded file has this index. Otherwise prints an error and
+// returns -1.
 int file_index(const std::string& argument);
 
 int showrejects();
@@ -13,7 +14,7 @@ int showserialttys();
 int showhelpfile(const std::string& index);
 int bcfghasverify(const std::string& index);
 
-// Lists the ISA resources that a new board of a file can use.
+// Lists the ISA resources that a new board described by a loaded file can use.
 int getisaparams(const std::string& index);
 
 // Lists the ISA resources that an installed board can use.

@@ -196,8 +196,8 @@ int resput(const std::string& key, const std::string& assignments)
     return 0;
 }
 
-// No text contains this delimiter, so put_value() stores each text whole. as_bounds() puts it
-// between the bounds of a range.
+// Only ranges contain this delimiter: as_bounds() puts it between their bounds. put_value() stores
+// any other text whole.
 static constexpr char rare_delimiter = '\1';
 
 int put_value(int key, const std::string& parameter, const std::string& value)
@@ -314,7 +314,7 @@ int ResmgrDelInfo(int key)
         return 0;
     }
     word_list names = installed_parameters(custom);
-    if (is_set(interrupt_type)) // it comes from the installation, not from the firmware
+    if (is_set(interrupt_type)) // set by the installation, not by the firmware
         names.push_back("ITYPE");
     for (const std::string& name : names)
         if (RMdelvals(key, name))

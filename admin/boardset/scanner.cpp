@@ -10,7 +10,7 @@
 #include <cctype>
 #include <cstring>
 
-// Functions return this if they find no token, and the search continues.
+// Functions return this if they find no token. The search then continues.
 static constexpr token no_token = token::end;
 
 static const char* const token_names[] = {

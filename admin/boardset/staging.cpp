@@ -196,7 +196,7 @@ bool add_net_instance(int number, word_list& modules)
         return false;
     for (const char* name : {"Master", "System", "Space.c", "Node"}) {
         const std::string path = staging.path + "/" + name;
-        auto lines = read_lines(path).value_or(text_lines()); // empty files are not copied
+        auto lines = read_lines(path).value_or(text_lines()); // copy_files skips empty files
         for (std::string& line : lines) {
             replace_all(line, "XXXX", module);
             replace_all(line, "YYYY", upper_case(module));
@@ -241,7 +241,7 @@ bool DoDSPStuff(installation& install)
     if (!staging || !stage_driver(install, staging))
         return false;
 
-    // On systems with this folder, the package's scripts expect to run in the package's folder.
+    // On systems with this help folder, the scripts expect to run in the package's folder.
     const std::string help = at("/usr/lib/orbelhelp/en_US.ISO8859-1/HW_netdrivers");
     const fs::path package = fs::path(bcfgfiles[install.index].path).parent_path();
     if (!access(help.c_str(), F_OK) && chdir(package.c_str()))

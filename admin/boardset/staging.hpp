@@ -28,7 +28,8 @@ int ReadSystemFile(system_entry& entry, const std::string& path);
 // Enables the first entry of the file System in a directory.
 int TurnOnSdevs(const std::string& directory);
 
-// Adds or updates the module in a directory. Returns 0, or the status of the command.
+// Adds the module in a directory to the link kit, or updates it there. Returns 0, or the status of
+// the command.
 int idinstalldriver(const std::string& directory, const std::string& module);
 
 // Installs the package for a driver's first board.

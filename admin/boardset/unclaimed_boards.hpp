@@ -8,7 +8,7 @@
 #include <string>
 
 // Adds a row to the reply for each unclaimed board and each file that matches it. If a topology is
-// given, leaves out files for other ones. Returns the number of rows, or -1 on failure.
+// given, leaves out files for other topologies. Returns the number of rows, or -1 on failure.
 int ResShowUnclaimed(const std::optional<std::string>& topology, element_names& names);
 
 // Prints the list of all unclaimed boards.

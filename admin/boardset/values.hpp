@@ -29,7 +29,7 @@ word_list all_lines(int index, int slot);
 std::optional<std::string> FindStringListText(const word_list& arguments,
                                               const std::string& prefix);
 
-// Returns 1, with an error, if an argument sets this parameter of ISA boards.
+// If an argument starts with prefix, an ISA parameter like "IRQ=", reports an error and returns 1.
 int EnsureNotDefined(const word_list& arguments, const std::string& prefix);
 
 // Whether an argument sets any parameter of ISA boards. If one does, reports an error.

@@ -13,7 +13,7 @@ enum : int {
     BUS,
     CONFIG_CMDS,
     CONFORMANCE,
-    CUSTOM, // nine of them
+    CUSTOM, // the first of nine slots
     CUSTOM_NUM = 15,
     DEPEND,
     DLPI,
@@ -21,7 +21,7 @@ enum : int {
     DRIVER_NAME,
     EXTRA_FILES,
     FILES,
-    IDTUNE_ARRAY, // nine of them
+    IDTUNE_ARRAY, // the first of nine slots
     IDTUNE_NUM = 31,
     INT,
     MEM,
@@ -86,5 +86,5 @@ int FindSymbolIndex(const std::string& name);
 // Returns the slot of a variable, or -1, with an error, for an unknown name.
 int N2O(const std::string& name);
 
-// Returns a section's name as in files, such as "DRIVER:".
+// Returns a section's name with a colon, such as "DRIVER:".
 const char* SectionName(section_bit section);

@@ -21,7 +21,7 @@ constexpr std::uint64_t kernel_start = 0xc0000000;
 
 enum status { patched, already_patched, mismatch, bad_symbol, bad_file };
 
-// A short read or write sets no error number: the address is outside the file.
+// If a read or write is short without an error, the address is outside the file.
 [[noreturn]] void fatal_file_error(const char* name)
 {
     const bool outside = errno == 0 || errno == EINVAL;

@@ -256,7 +256,8 @@ int overwrite(int copy, const std::string& destination, int flags, const copy_se
     return apply_owner_and_mode(output.descriptor, destination, settings, false);
 }
 
-// Renames the replaced file to its backup name. Another process may take the same number first.
+// Renames the replaced file to its backup name. If another process has just taken the same number,
+// tries the next.
 bool keep_backup(const std::string& old, const std::string& destination,
                  const copy_settings& settings)
 {
@@ -355,7 +356,8 @@ int install_file(const std::string& source, const std::string& destination,
         return overwrite(file, destination, 0, settings);
     const int result = apply_owner_and_mode(file, destination, settings, !settings.owner_given);
     // Some file systems write names long before the data, so a power failure could leave an empty
-    // file in place of the old one. Waiting for the disk would make large installations slow.
+    // file in place of the old one. So start writing the data now, but don't wait for the disk:
+    // that would make large installations slow.
     if (replaces)
         sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE);
     return put_into_place(copy, destination, replaces, settings) | result;

@@ -186,7 +186,7 @@ std::optional<std::string> ncache_lookup(bool& full)
         return path;
     }
     kernel::vnode vnode;
-    // A regular file can be a mount point too.
+    // No check for a directory: a regular file can be a mount point too.
     if (read_record(Lf->node, vnode) && vnode.flags & kernel::root_of_file_system)
         return "";
     if (Lf->mount_directory && Lf->device_known && Lf->inode_kind == inode_number)

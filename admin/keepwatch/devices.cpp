@@ -57,7 +57,7 @@ static void walk_directory(const std::string& directory, std::vector<std::string
         if (entry->d_ino == 0 || entry->d_name[0] == '.')
             continue;
         const std::string path = directory + "/" + entry->d_name;
-        // Any user can create names this long in /dev/shm.
+        // Only warn, because any user can create such long names in /dev/shm.
         if (path.size() > 512) {
             warn("/dev entry name too long: %s\n", entry->d_name);
             continue;

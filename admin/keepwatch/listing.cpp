@@ -129,7 +129,7 @@ void renew_login_names()
     check_passwd = false;
 }
 
-// Returns a user's login name, or an empty text after a warning.
+// Returns a user's login name. If there is none, warns and returns an empty text.
 const std::string& login_name(uid_t uid)
 {
     if (check_passwd)
@@ -198,7 +198,7 @@ std::string command_text()
     return Lp->command.empty() ? "(unknown)" : shown(Lp->command);
 }
 
-// Cuts or pads a text to width letters. Letters outside ASCII have several bytes.
+// Cuts or pads a text to the given number of letters. Letters outside ASCII have several bytes.
 std::string column(const std::string& text, std::size_t width)
 {
     std::size_t end = 0, letters = 0;

@@ -9,7 +9,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-// One write per message: several runs may share a terminal or log.
+// One write per message, so that the messages of several runs do not mix.
 static void print_message(const char* format, va_list arguments)
 {
     char* text;

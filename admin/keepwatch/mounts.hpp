@@ -13,7 +13,7 @@ struct mount_record {
     std::uint32_t device;
     std::string directory;
     std::string special;
-    std::string special_target; // special with links resolved, after resolve_devices()
+    std::string special_target; // special with links resolved; set by resolve_devices()
     std::uint64_t inode;
     mode_t mode;
     std::uint32_t raw_device;

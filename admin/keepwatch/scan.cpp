@@ -182,7 +182,7 @@ void read_proc()
 {
     if (Var.processes < 1)
         fatal("bad proc table size: %d\n", Var.processes);
-    // Saved memory has at least three processes, but a container may show fewer.
+    // Saved memory has at least three processes, but /proc in a container may show fewer.
     const std::size_t fewest = image ? 0 : 3;
     for (int attempt = 0; attempt < 5; attempt++)
         if (copy_proc_chain(fewest))

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-// NAME texts have at most 1023 characters.
+// The size of the longest NAME text, including the null character at its end.
 constexpr std::size_t longest_name_text = 1024;
 
 struct internet_address {

@@ -113,7 +113,7 @@ bool enter_device_of_parts(const std::string& path, const std::string& whole)
     return true;
 }
 
-// Converts a path without links to the form of the mount table.
+// Makes a path absolute, like those in the mount table. The caller must resolve links first.
 std::string absolute(const std::string& path)
 {
     std::error_code problem;
@@ -131,6 +131,7 @@ bool enter_argument(const std::string& argument)
     if (path->size() > 1 && path->ends_with('/'))
         path->pop_back();
     // File systems without a device have a word such as "tmpfs" instead of the device's path.
+    // A file with that name does not select them.
     const bool is_path = path->find('/') != std::string::npos;
     const std::string whole = absolute(*path);
     std::vector<const mount_record*> matches;

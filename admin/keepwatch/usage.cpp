@@ -24,7 +24,7 @@ constexpr std::size_t longest_line = 72;
 void print_summary()
 {
     std::fprintf(stderr, "%s %s (latest revision at %s)\n", Pn, revision, location);
-    // Alphabetical, lower case before upper case.
+    // In the order a, A, b, B.
     std::vector<option> options = known_options();
     std::ranges::sort(options, {}, [](const option& row) {
         return std::pair(std::tolower(row.letter), std::isupper(row.letter) != 0);

@@ -33,7 +33,7 @@ struct node_values {
     std::uint64_t size = kernel::size_unknown;
     bool number_known = false;
     bool is_pipe = false;
-    bool from_inode = false; // the file is on a disk or in memory
+    bool from_inode = false;
 };
 
 // A vnode while it is being decoded.
@@ -269,8 +269,8 @@ bool decode_nfs(node& file)
     return true;
 }
 
-// Decodes a stream attached to a path. If a vnode is mounted there, that becomes the file, and
-// `again` is set so that the caller decodes it.
+// Decodes a path that a stream is attached to. The stream's vnode, if there is one, becomes the
+// file, and `again` is set so that the caller decodes it.
 bool decode_namefs(node& file, bool& again)
 {
     kernel::namenode name;

@@ -33,8 +33,8 @@ public:
     static int groups_in_row(const FrameHeader& header) { return row_length / rows(header); }
 };
 
-// How samples are coded: the numbers 0 to steps - 1 mean values between -1 and 1. Each value is
-// stored as the numerator of a fraction with the denominator `steps`.
+// How samples are coded: a number n from 0 to steps - 1 means (2 * n - (steps - 1)) / steps. The
+// division by `steps` is left to emit_samples().
 struct Quantizer {
     int steps;
     int bits;                 // of a codeword

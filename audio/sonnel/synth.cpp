@@ -120,7 +120,7 @@ void PolySynth::make_pcm(PcmSink& sink)
     float output[32][row_length];
     window_out(output);
     for (auto& row : transformed)
-        std::memmove(row, row + row_length, past * sizeof(float)); // they overlap
+        std::memmove(row, row + row_length, past * sizeof(float)); // the ranges overlap
 
     std::int16_t* next = sink.room(channel, 32 * row_length);
     for (int time = 0; time < row_length; ++time)

@@ -39,7 +39,7 @@ void switch_arcs();
 void draw_images(critical_points& points, int color);
 int next_image_color();
 
+struct plot_window;
 // Draws the orbit of each point. The next draw_images then starts again with the points' first
 // images.
-struct plot_window;
 void draw_orbits(plot_window& window, critical_points& points);

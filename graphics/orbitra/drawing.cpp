@@ -230,7 +230,7 @@ int get_hist_index(double f)
     default:
         height = f * n;
     }
-    // A vertical part of the curve gives no valid height.
+    // Where the curve is vertical, height may be infinite or not a number.
     return std::clamp(truncated(height), 0, std::max(0, int(n))) + start_color;
 }
 

@@ -42,7 +42,7 @@ void flood(double low, double high);
 
 inline int showbar = 0;   // 1: in its own window; 2: in the orbit window
 inline int cornerbar = 1; // 0: in the upper half of the orbit window; 1: in the lower half
-inline int nonleg = 0;    // the bar shows the curve, not each colour
+inline int nonleg = 0;    // the bar spreads the colours by the curve, not evenly
 inline int updt = 0;      // print values on the bar
 inline int adjcol = 0;    // the window of the curve is shown
 

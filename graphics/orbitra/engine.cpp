@@ -289,7 +289,8 @@ static int tested_steps()
     return critical || precrit ? maxcrit : -1;
 }
 
-// Runs the first steps, which are neither drawn nor classified. Returns false if the orbit escapes.
+// Runs the first steps, which are not classified, nor drawn in the orbit window. Returns false if
+// the orbit escapes.
 static bool settle_down(orbit& o)
 {
     const int tested = tested_steps();

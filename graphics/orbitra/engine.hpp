@@ -7,8 +7,8 @@
 // A computed point of the main picture.
 struct stored_point {
     int index; // the number of the colour
-    // The step that reached an attractor, or a scaled exponent. Negative: the step at which the
-    // orbit escaped, or a point coloured from the low band.
+    // The step that reached an attractor, negated if the low band gives the colour; or the negated
+    // step at which the orbit escaped; or a scaled exponent.
     int period;
     int basin;         // 1 + the number of the attractor
     short column, row; // from the lower left corner

@@ -34,7 +34,7 @@ static void close_window(plot_window& window)
         Cleanup(0);
     const bool both_up = canvas.up && lyajec.up;
     if (both_up && (&window == &canvas || &window == &lyajec)) {
-        hide(window); // closing the other main window too ends the program
+        hide(window); // the program ends when the other main window is closed too
     } else if (window.close_key) {
         run_command(window.close_key, window);
     } else {

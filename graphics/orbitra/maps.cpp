@@ -479,7 +479,8 @@ constexpr parameters circle_with(double first, double second)
     return result;
 }
 
-// Parameter A is the number of terms of a polynomial. The others are its coefficients, 1 and -1.
+// Parameter A is the number of terms of a polynomial. The others are its coefficients,
+// 1 and -1 in turn.
 constexpr parameters secant_parameters()
 {
     parameters result = {3};

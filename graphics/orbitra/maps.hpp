@@ -27,7 +27,7 @@ struct map_entry {
         double min_x, min_y, x_range, y_range, start_x, start_y;
     } plane;
     parameters pmins, pmaxs; // the limits of each parameter, if the picture shows parameters
-    // Computes the start point of orbits from the parameters. If there is none, `start` stays.
+    // Computes the start point of orbits, if it depends on the parameters.
     void (*start)(const parameters& params, point& start) = nullptr;
 };
 

@@ -154,7 +154,7 @@ static const std::vector<program_option> options = {
     {'H', true, [](V v) { read_size(v, &area::height); }},
     {'W', true, [](V v) { read_size(v, &area::width); }},
     {'N', true, read_first_color},
-    {'O', true, [](V) {}}, // the colour offset, which no wheel uses
+    {'O', true, [](V) {}}, // the colour offset is ignored
     {'P', true, read_curves},
     {'Q', true, read_plane},
     {'R', false, [](V) { ++randinit; }},

@@ -44,12 +44,12 @@ inline int p1 = 0, p2 = 1;
 
 // ---- The orbits
 
-inline int settle = 256, dwell = 256; // how many iterations are skipped first, and used then
-inline int maxradius = 100;           // orbits escape at this square of the distance from 0
+inline int settle = 256, dwell = 256; // how many iterations are first skipped, and then used
+inline int maxradius = 100;           // orbits escape when x*x + y*y is larger
 inline double cdelt = 0.05;           // smaller determinants count as zero
 inline int mandel = 1;                // 0: orbits never escape; 2 to 4: other colours
 inline int find = 0;                  // look for attractors
-inline int Qflag = 0;                 // the order of the points
+inline int Qflag = 0;                 // the order in which points are visited: see scan.cpp
 
 // ---- What is drawn
 

@@ -227,8 +227,8 @@ static void redisplay(plot_window& window, XRectangle part)
         window.print();
     if (&window == &trajec && showbar == 2)
         fillbar();
-    // Repainting has removed the lines over the picture in this part. Elsewhere, drawing them again
-    // would erase them.
+    // Draw the lines over the picture again, but only in this part, where repainting has removed
+    // them. Elsewhere, a second drawing in exclusive-or mode would erase them.
     XSetClipRectangles(dpy, RubberGC, 0, 0, &part, 1, Unsorted);
     if (std::exchange(window.diagonal, false))
         Draw_Diagonal(window);
@@ -284,8 +284,8 @@ void resize(plot_window& window)
 {
     XWindowAttributes now;
     XGetWindowAttributes(dpy, window.id, &now);
-    // Some window managers refuse the requested size. Several windows have the size of the main
-    // picture. Only the main window may request it again, or the windows would resize each other
+    // Several windows should have the size of the main picture, but some window managers refuse it.
+    // Then only the main window may change that size, or the windows would resize each other
     // forever.
     const bool same = now.width == window.width && now.height == window.height;
     window.width = now.width;

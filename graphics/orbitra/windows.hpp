@@ -30,7 +30,7 @@ inline plot_window* which = &lyajec;
 picture& main_picture();
 plot_window& other_main();
 
-// The offset of the orbits in their window, on the title page.
+// The offset of the orbits in their window: 0 except on the title page.
 inline int xmargin, ymargin;
 
 void create_windows(int argc, char** argv);

@@ -22,7 +22,7 @@ std::string _PixoraGetExtension(const std::string& name)
     return extension;
 }
 
-// Reads a number of the header, after any blanks, newlines and comments.
+// Reads a number from the header, after any blanks, newlines and comments.
 static bool read_number(FILE* stream, int* number)
 {
     for (bool comment = false;;) {

@@ -1,8 +1,8 @@
 // Animates a picture by moving the colours through the cells of the colour map.
 #pragma once
 
-// Moves the colours from start to count - 1 by one cell after each delay, until an event arrives.
-// Delays are in milliseconds.
+// Rotates the colours with indexes start to count - 1 by one cell after each delay, until an event
+// arrives. Delays are in milliseconds.
 void Spin(int start, int count, int delay, int direction);
 
 // Moves the colours through `cycles` full turns, and then back. With until_event, an event ends

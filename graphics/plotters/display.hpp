@@ -43,5 +43,5 @@ void accept_closing(Window window);
 bool asks_to_close(const XEvent& event);
 
 // Returns the number of waiting events. If the program is not busy, waits for the first one. If it
-// is busy, asks the server at most a thousand times a second, so it can call this after each point.
+// is busy, asks the server at most a thousand times a second, so frequent calls are cheap.
 int queued_events(bool busy);

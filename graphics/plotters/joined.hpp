@@ -22,7 +22,7 @@ inline std::string as_text(double number)
     return std::to_string(number);
 }
 
-// Six decimals, or more if neighbouring pixels need them. `pixel` is the difference between two.
+// Six decimals, or more to distinguish numbers that differ by `pixel`.
 inline std::string as_text(double number, double pixel)
 {
     char text[700];

@@ -10,7 +10,8 @@ struct program_option {
     std::function<void(const char* value)> apply;
 };
 
-// An option with a long name, such as -delay. getopt reads this as -d with the value "elay".
+// An option with a long name, such as -delay. getopt reads this as -d with the value "elay", so
+// there must also be an option -d that takes a value.
 struct option_word {
     const char* word;
     void (*apply)();

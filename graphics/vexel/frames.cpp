@@ -54,7 +54,8 @@ static void start_picture(const rectangle& part)
     print_info();
 }
 
-// The first zoom uses slot 1, so that slot 0 keeps the whole picture. Later zooms use slot 0.
+// The first zoom uses slot 1, so slot 0 keeps the whole picture until the next zoom. All later
+// zooms use slot 0.
 void zoom_to(const rectangle& part)
 {
     frame = (maxframe + 1) % 2;

@@ -30,7 +30,7 @@ static void flush_and_replay()
     replay();
 }
 
-// Fits the scale of the colours to the picture's exponents. Every second call resets the scale.
+// Fits the scale of the colours to the picture's exponents, or, on every second call, resets it.
 static void change_scale()
 {
     static bool dorecalc = false;

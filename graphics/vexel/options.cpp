@@ -83,7 +83,7 @@ void select_map(int number)
         std::fill_n(map_sequence, longest_map_sequence, number);
 }
 
-// ---- Warnings about parameters that a map does not take
+// ---- Warnings about parameters outside a map's range
 
 static void check_range(const map_entry& map, char name, double min, double max)
 {
@@ -126,7 +126,7 @@ static void read_map(const char* text)
     select_map(number);
 }
 
-// Converts each character to its index in letters.
+// Converts each character to its index in `letters`.
 static int read_pattern(const char* text, std::string_view letters, int* entries, int most)
 {
     const int length = int(std::strlen(text));

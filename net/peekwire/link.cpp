@@ -171,7 +171,8 @@ void null_frame_printer(u_char*, const pcap_pkthdr* header, const u_char* bytes)
         if (!frame.holds(4))
             return print("[|null]");
         if (settings.link_header && !settings.numeric) {
-            int family = static_cast<int>(frame.little32(0)); // in the byte order of the machine
+            // The family is in the byte order of the capturing machine, taken as little-endian.
+            int family = static_cast<int>(frame.little32(0));
             if (family == 2)
                 print("ip: ");
             else if (family == 6)

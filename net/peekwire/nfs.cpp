@@ -259,7 +259,8 @@ void skip_authentication(Packet& data, int length)
     data.skip((size_t{own_length} + 3) / 4 * 4);
 }
 
-// These print the ends of "client.transaction > server.service". With -n, the service is a number.
+// These print the two sides of "client.transaction > server.service". With -n, the service is a
+// number.
 void print_client(uint32_t client, uint32_t transaction)
 {
     print(ip_address_name(client), '.', hex(transaction));

@@ -100,7 +100,7 @@ int main(int argc, char** argv)
     list->add(std::move(clientConnector));
     debugLine("added both to listenList, about to listen");
 
-    // readAction refuses connections from other hosts: then wait for the next one.
+    // If readAction refuses a connection from another host, wait for the next one.
     while (!mux.hasNexus()) {
         if (nexus.readAction() != NO_ACTION) {
             logLine("proxy_vortad: failed to obtain jvortad connection");
@@ -113,8 +113,8 @@ int main(int argc, char** argv)
     mux.removeNexus();
 
     debugLine("after listen, about to delete and exit");
-    // The remote client may come back at once, but gets a new proxy only after this process has
-    // ended. So a child process sends slow clients the rest of their data.
+    // The remote user interface may come back at once, but gets a new proxy only after this process
+    // has ended. So a child process sends slow local clients the rest of their data.
     const pid_t successor = list->keepClientsWithUnsentData() ? fork() : -1;
     if (successor <= 0) {
         mux.finish();

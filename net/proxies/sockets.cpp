@@ -156,7 +156,7 @@ std::unique_ptr<Socket> TCPServerSocket::accept()
     Descriptor connection(
         accept4(getFD(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_CLOEXEC));
     const int error = errno;
-    // Whatever accept4 returned, the time limit is over.
+    // The time limit is only for accept4.
     std::signal(SIGALRM, SIG_IGN);
 
     if (!connection) {

@@ -27,7 +27,7 @@ std::optional<std::vector<pci_board>> pci_boards();
 
 std::string pci_header_path(unsigned location);
 
-// Returns false if the file is too short, or with errno set if reading fails.
+// Returns false if reading fails or the file is too short.
 bool read_pci_header(int descriptor, pci_header& header);
 
 inline unsigned little_endian(const unsigned char* bytes, int count)

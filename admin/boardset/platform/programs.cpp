@@ -7,8 +7,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// The output goes to a file in memory. A pipe would stay open as long as any daemon that the
-// program starts.
+// The output goes to a file in memory. A pipe would stay open until every daemon that the
+// program starts has ended.
 int run_program(std::vector<std::string> words, const std::function<void(const char*)>& take_line)
 {
     std::vector<char*> arguments;

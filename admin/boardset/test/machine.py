@@ -95,7 +95,7 @@ OBJECT = driver_object("1.2.3")
 INSTALL_ISA = "idinstall 0 0 0 1 IRQ=2 IOADDR=320-33F MEDIA=1 MEDIA_=Glass"
 SUCCESS = "NOERROR  { {STATUS {success}}  "
 
-# A daemon that an outside command leaves: it keeps the command's output open.
+# A daemon that an outside command leaves running. It keeps the command's output open.
 DAEMON = 'while [ -e "$__BOARDSET_ROOT" ]; do sleep 0.1; done 2>/dev/null &'
 
 # Copies of the programs, because other users may have no access to the build folder.
@@ -108,7 +108,7 @@ SUPERUSER = () if os.geteuid() == 0 else ("unshare", "-r")
 
 
 class Machine:
-    """Its files are in a temporary directory, which is removed with it."""
+    """The machine's files are in a temporary directory, removed at the end of a with statement."""
 
     def __init__(self):
         self.folder = tempfile.TemporaryDirectory()

@@ -97,7 +97,7 @@ class Replies(unittest.TestCase):
         while shown.count(b"--More--") < 2:
             shown += os.read(terminal, 1000)
         self.assertIn(b"\r        \r5 ", shown)
-        # No key ends a listing, so users press Ctrl-C.
+        # Ordinary keys continue a listing, so users press Ctrl-C to end it.
         os.write(terminal, b"\3")
         self.assertEqual(child.wait(PATIENCE), -signal.SIGINT)
         self.assertTrue(termios.tcgetattr(other_end)[3] & termios.ECHO)
@@ -136,7 +136,7 @@ class Networks(unittest.TestCase):
         with station, Machine() as machine:
             station.bind(("lo", frames))
             child = machine.start("-t", commands=["test lo"])
-            while child.poll() is None:  # other programs may use this network too
+            while child.poll() is None:  # ignores frames of other programs
                 if select.select([station], [], [], 0.1)[0] and station.recv(100)[:3] == b"\0\2\xf3":
                     station.sendto(b"\2\1\xf3", ("lo", frames, 0, 0, b"\xff" * 6))
             self.assertEqual(child.communicate()[0], "NOERROR  { {STATUS {success}} } \n")

@@ -81,7 +81,7 @@ class PciBoards(unittest.TestCase):
             self.assertEqual(machine.calls()[-2:], ["idinstall -P nics -d net0", "netinfo -r -d net0"])
             self.assertEqual(drivers_by_key(machine), before)
 
-            # A failed step may still have made its change.
+            # A failed step is undone too, since it may have made its change.
             idinstall = machine.read("etc/conf/bin/idinstall")
             machine.write("etc/conf/bin/idinstall", idinstall + '\n[ "$module" != net0 ]', 0o755)
             self.assertIn("trouble installing mangled net0", machine.ask("idinstall 1 0 0 1 KEY=3")[0])
@@ -107,7 +107,7 @@ class PciBoards(unittest.TestCase):
             os.remove(lock)
             self.assertEqual(machine.run("-z", "start").returncode, 0)
             self.assertFalse(os.path.exists(lock))
-            # idconfupdate uses the resource manager too.
+            # While idconfupdate runs, it can use the resource manager.
             update = machine.read("etc/conf/bin/idconfupdate")
             machine.write("etc/conf/bin/idconfupdate", update + "echo resput 2 UNIT=7 | "
                           "$IIROOT/boardset -t -W 1 | grep -q success", 0o755)

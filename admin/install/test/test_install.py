@@ -41,7 +41,8 @@ class Install(FolderTest):
                 options = [] if text is None else ["-m", text]
                 self.assertEqual(self.install(*options, "new", "file", umask=0o077), (0, ""))
                 self.assertEqual(self.mode("file"), expected)
-        # Changing the owner clears the set-user-ID bit. -o accepts no number above 32767.
+        # Changing the owner clears the set-user-ID bit, so the mode must be set after that.
+        # -o accepts no number above 32767.
         user, group = os.geteuid(), os.getegid()
         owner = ["-o", str(user), "-g", str(group)] if max(user, group) <= 32767 else []
         self.assertEqual(self.install(*owner, "-m", "4755", "new", "file"), (0, ""))

@@ -88,7 +88,7 @@ private:
     stream_nodes streams;
 
     std::unordered_map<std::string, address> nodes;  // by path, device and inode
-    std::unordered_map<std::string, address> mapped; // by device, inode and path
+    std::unordered_map<std::string, address> mapped; // by text from "maps": device, inode, path
 
     std::string text; // content of the /proc file being read
 
@@ -212,7 +212,8 @@ void image_builder::add_process(int id)
     const std::size_t end = text.rfind(')');
     if (begin == 0 || end == std::string::npos || end < begin)
         return;
-    std::string command = text.substr(begin, end - begin); // threads may have other names
+    // Copy the name first, because another thread can have a different one.
+    std::string command = text.substr(begin, end - begin);
     if (has_ended(text))
         go_to_living_thread(process, text);
 

@@ -17,7 +17,7 @@ public:
     // Reads the given processes again, or all processes if the list is empty.
     void refresh(std::span<const int> process_ids);
 
-    // Copies length bytes. Returns 0, 1 if some are missing, or -1 for an invalid address.
+    // Copies length bytes and returns 0. Returns 1 if some are missing, -1 if FROM is invalid.
     int read(kernel::address from, void* to, std::size_t length) const;
 
     // Returns the address of a kernel symbol, or 0.

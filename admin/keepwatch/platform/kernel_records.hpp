@@ -66,7 +66,8 @@ struct user {
     char command[256];
 };
 
-// The descriptor table holds only open descriptors, each with its number: numbers can be very high.
+// The descriptor table has rows only for open descriptors, because numbers can be very high. So
+// each row contains its descriptor's number.
 constexpr std::uint32_t descriptor_in_use = 0x2;
 
 struct descriptor {
@@ -133,9 +134,9 @@ struct vnode {
 struct vfs {
     std::int32_t type; // index of the file system type, from 1
     std::uint32_t device;
-    address directory; // text: the mount point; 0: see the mount table
-    address special;   // text: the device
-    address part = 0;  // text: the mounted part of the file system; 0: all
+    address directory; // of the mount point's path; 0: see the mount table
+    address special;   // of the device's name
+    address part = 0;  // of the path of the mounted part; 0: the whole file system
 };
 
 constexpr int lock_reads = 1;

@@ -25,7 +25,8 @@ const mounted& mounted_paths::mount_of(const struct statx& status, int process)
         load_mounts(process);
     const auto [place, is_unknown] = mounts.try_emplace(id);
     if (is_unknown) {
-        // load_mounts() finds only mount points. After chroot, the root directory may be none.
+        // After chroot, the root directory may not be a mount point. Then load_mounts() does not
+        // find it.
         struct statx root {};
         const bool is_root = cached_status(AT_FDCWD, "/", root) && root.stx_mask & STATX_MNT_ID &&
                              static_cast<std::int64_t>(root.stx_mnt_id) == id;

@@ -17,7 +17,7 @@ public:
     kernel::address pipe_end(const std::string& key, const struct statx& status,
                              std::uint32_t mode);
 
-    // descriptor is the link to the socket in the process's directory.
+    // process is the open directory of a process in /proc; descriptor is a link there, like "fd/3".
     kernel::address socket_node(const std::string& descriptor, const struct statx& status,
                                 int process);
 

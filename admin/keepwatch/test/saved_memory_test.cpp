@@ -42,7 +42,8 @@ public:
             memory.put(std::uint64_t{0});
         memory.put(kernel::cdevsw{0});
         memory.put(kernel::cdevsw{0});
-        // Rows of the device switch have four bytes each: the clone driver is the third one.
+        // Rows of the device switch have four bytes, but put() aligns to eight. So the second
+        // record is the third row, for the clone driver.
         memory.at<kernel::cdevsw>(first_cells + 8 * cells + 8).name = memory.put_text("clone");
         set(cell_v, 10);
         set(cell_cdevswsz, 3);

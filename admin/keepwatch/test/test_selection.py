@@ -63,7 +63,7 @@ class Selection(Case):
         }.items():
             with self.subTest(arguments=arguments):
                 self.assertEqual(self.selected(*arguments), expected)
-        # Users pass this output to kill.
+        # Users pass this output to kill, so it must not contain other processes.
         self.assertEqual(keepwatch("-t", "-a", "-p", f"{one},{two}", self.path("other"))[0], [str(one)])
 
     def test_long_commands_and_long_addresses(self):

@@ -107,7 +107,7 @@ class OnDisplay(FolderTest):
             "Adding pair #1 ((0.000000, 0.000000), (0.000000, 0.000000))",
             "Adding pair #2 ((1.000000, 0.000000), (1.000000, 0.000000))"])
         self.assertEqual(result.stderr, b"Found a fixed point at (0.000000, 0.000000)\n")
-        # If standard output is closed, the display must not get the printed text.
+        # If standard output is closed, the X connection must not take its place and get the printed text.
         result = run("orbitra", "-0", "-T", "8", "-8", "0", "-W", "24", "-H", "16", "-V",
                      env={**os.environ, "DISPLAY": self.screen.name}, preexec_fn=lambda: os.close(1))
         self.assertEqual((result.returncode, result.stderr), (0, b""))
@@ -242,7 +242,7 @@ class OnDisplay(FolderTest):
 
     def test_the_title_page_answers_while_colors_cycle(self):
         def cycles():
-            """Whether colours cycle: the program then sleeps longer than while it draws a scene."""
+            """Whether colours cycle: the program then wakes up less often than while it draws a scene."""
             def naps():
                 with open(f"/proc/{self.program.pid}/status") as file:
                     return int(file.read().split("nonvoluntary_ctxt_switches")[0].split()[-1])

@@ -41,7 +41,7 @@ class OnDisplay(FolderTest):
     def start(self, *arguments):
         process = subprocess.Popen([program("vexel"), *arguments], cwd=self.folder, stderr=subprocess.DEVNULL,
                                    env={**os.environ, "DISPLAY": self.screen.name, "HOME": self.folder},
-                                   # A file size limit then acts like a full disk.
+                                   # With this signal ignored, a file size limit acts like a full disk.
                                    preexec_fn=lambda: signal.signal(signal.SIGXFSZ, signal.SIG_IGN))
         self.addCleanup(process.wait)
         self.addCleanup(process.kill)
@@ -171,7 +171,7 @@ class OnDisplay(FolderTest):
             self.finish(process)
             after = sum(self.screen.picture(window), [])
             self.assertNotEqual(before, after)
-            # Pixels that had the same colour still have the same colour.
+            # Pixels that shared a colour still share one.
             self.assertEqual(len(set(zip(before, after))), len(set(before)))
             self.screen.key_in(window, "w")  # wheel 15 has the same colours as wheel 16
             self.finish(process)

@@ -191,7 +191,7 @@ std::string print_packet(pcap_handler printer, const byte_string& packet, int le
     return {output::buffer, output::used};
 }
 
-// Expects one line, with the rows of dumps in it, and no other newline or unprintable byte.
+// Expects no unprintable bytes, and newlines only at the end and before the rows of dumps.
 void expect_one_line(const std::string& text)
 {
     ASSERT_EQ(text.back(), '\n');

@@ -50,7 +50,7 @@ class LiveCapture(unittest.TestCase):
             self.assertEqual((output, errors), (self.LINE, b""))
 
     def test_interruption_reports_statistics(self):
-        # Under nohup, the program starts with SIGHUP ignored.
+        # As under nohup, SIGHUP is ignored from the start, so it must not end the program.
         process = self.capture("-l", preexec_fn=lambda: signal.signal(signal.SIGHUP, signal.SIG_IGN))
         process.send_signal(signal.SIGHUP)
         self.assertEqual(process.stdout.readline(), self.LINE)

@@ -138,7 +138,7 @@ class ProxyVortad(unittest.TestCase):
         with proxy.join_nexus() as nexus:
             nexus.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 1 << 16)
             leaving, count = self.join(proxy, nexus, 1), proxy.descriptors()
-            leaving.sendall(bytes(400_000))  # more than arrives while the nexus does not read
+            leaving.sendall(bytes(400_000))  # more than can arrive before the nexus reads
             leaving.close()
             wait_until(lambda: proxy.descriptors() < count)
             time.sleep(REUSE_DELAY)
