@@ -1,5 +1,4 @@
-// The table of commands: names, arguments, help and functions. Functions of more than a few lines
-// are in other files.
+// The table of commands: names, arguments and help. Most of their functions are in other files.
 
 #include "commands.hpp"
 

@@ -42,7 +42,7 @@ static constexpr size_t longest_text = sizeof version_note::version_text - 1;
 
 // --- The object ---
 
-// Why an object is opened, for error messages.
+// How to open an object, and what its error messages need.
 struct purpose {
     const char* name;
     std::string object; // the object's file name

@@ -40,7 +40,7 @@ struct directory {
 constexpr int as_directory = O_PATH | O_DIRECTORY | O_CLOEXEC;
 
 // Whether it is safe to follow a link to this directory. Another user's link must not lead to a
-// directory that only the current user may change.
+// directory that the current user may change, but the link's owner may not.
 bool is_harmless(const struct stat& link, int target)
 {
     struct stat status;

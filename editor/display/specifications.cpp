@@ -329,9 +329,9 @@ bool some_instantiator(Lisp_Object x, bool (*predicate)(Lisp_Object, Lisp_Object
 // Copy specifications of SPECIFIER to DEST, a specifier of the same type, and return DEST.
 // If DEST is nil, make a new specifier. LOCALE, TAG-SET and EXACT-P select what
 // to copy, as for `remove-specifier'. HOW-TO-ADD is as for
-// `add-spec-to-specifier', but nil means that the copies replace what DEST has for
-// the same locales. If LOCALE is nil or a type of locales, they replace what DEST
-// has for all locales of the types that are copied.
+// `add-spec-to-specifier', but nil means to replace what DEST has for the same
+// locales or, if LOCALE is nil or a type of locales, for all locales of the
+// copied types.
 Lisp_Object copy_specifier(Lisp_Object x, Lisp_Object destination, Lisp_Object locale,
                            Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {

@@ -137,9 +137,9 @@ Remove its arguments from `command-line-args-left'."
 
 (defun command-error (condition)
   "Report the error CONDITION, which ended a command."
-  ;; Discard input after an unknown key, which may have sent more bytes, and after a C-g that has interrupted a command:
-  ;; that C-g never becomes `last-input-char'. Keep the input after other quits: if a key from another terminal has
-  ;; ended a question, that key must still be read as a command.
+  ;; Discard input after an unknown key, which may have sent more bytes, and after a C-g that has interrupted a
+  ;; command, which never becomes `last-input-char'. Keep input after other quits: a key from another terminal that has
+  ;; ended a question waits in `unread-command-events'.
   (if (or (eq (car condition) 'undefined-keystroke-sequence)
           (and (eq (car condition) 'quit) (not (eq last-input-char ?\C-g)) (null unread-command-events)))
       (discard-input)

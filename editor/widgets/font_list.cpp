@@ -12,7 +12,7 @@ std::vector<XFontStruct*> fonts_in(XmFontList list)
         if (type == XmFONT_IS_FONT && font) {
             result.push_back(static_cast<XFontStruct*>(font));
         } else if (type == XmFONT_IS_FONTSET && font) {
-            // The editor sets no locale, so a font set has one font, which is already loaded.
+            // In the C locale, a font set has one font, which is already loaded.
             XFontStruct** fonts;
             char** names;
             int count = XFontsOfFontSet(static_cast<XFontSet>(font), &fonts, &names);

@@ -43,7 +43,7 @@ struct map_entry {
     const char* name;
     double (*map)(double x, double r);
     double (*deriv)(double x, double r);
-    double low, high; // the useful range of a and b, which the picture shows first
+    double low, high; // the useful range of r, which the picture shows first
 };
 constexpr int map_count = 5;
 extern const map_entry Maps[map_count];

@@ -75,8 +75,7 @@ private:
             text += pointer<asection*>()->name;
             break;
         case 'B':
-            // The absolute section belongs to no file.
-            if (const bfd* file = pointer<bfd*>())
+            if (const bfd* file = pointer<bfd*>()) // null for the absolute section
                 text += shown_name(file);
             break;
         case 'I':

@@ -1,8 +1,9 @@
 // All messages of the linker go through one formatter, which has these escapes:
 //
 //   %P program    %E the library's error   %S position in the script
-//   %B file       %I input statement       %T demangled symbol       %R relocation
-//   %C %D %G      position in a source; they take a file, a section and an offset
+//   %A section    %B file                  %I input statement
+//   %R relocation %T demangled symbol
+//   %C %D %G %H   position in a source; they take a file, a section and an offset
 //   %V %v %W      a number, as 0000abcd, abcd or "    0xabcd"
 //   %X the link has failed    %F the program ends after the message
 //

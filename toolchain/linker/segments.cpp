@@ -143,8 +143,8 @@ static std::vector<program_header> plan_headers()
             headers.push_back({type, {section}});
     };
     add(PT_INTERP, ".interp");
-    // The headers are loaded too if there is room on the first page. Dynamic programs need them in
-    // memory, even with -n. If the first page has no room, theirs are on the page before.
+    // The first segment also loads the headers if they fit before it on its page. Dynamic programs
+    // always need them, even with -n: if necessary, they are on the page before.
     if ((config.magic_demand_paged || !headers.empty()) && !segments.empty()) {
         bfd_vma page = link_info.maxpagesize;
         bfd_vma start = segments.front().sections.front()->vma;

@@ -166,7 +166,7 @@ TEST(saved_memory, shows_every_kind_of_file)
     add(memory.vnode_of(VREG, procfs, memory.put(prnode{memory.put(seventh)})), "VREG",
         "/proc/00007", 71);
 
-    // A stream attached to a path, with and without a file mounted there.
+    // A path that a stream is attached to, with and without the stream's vnode.
     const address mounted = memory.vnode_of(VREG, ufs, inode);
     add(memory.vnode_of(VREG, namefs, memory.put(namenode{0x1234, mounted, disk})), "VREG", "", 12,
         hexadecimal("(FA:0x1234->%#x)", mounted));
