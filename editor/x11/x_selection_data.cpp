@@ -330,7 +330,7 @@ struct property_wait {
     int state;
     const selection_partner& partner;
     property_wait* next;
-    int timeout = 0; // 0: none
+    int timeout = -1; // its number, or -1 if there is none
     bool over = false;
 
     ~property_wait();
@@ -374,7 +374,7 @@ bool x_await_property_change(const selection_partner& partner, Window window, At
         [](void* argument) {
             const auto* wait = static_cast<property_wait*>(argument);
             return wait->over || wait->partner.is_gone() ||
-                   (wait->timeout != 0 && !timeout_pending_p(wait->timeout, false));
+                   (wait->timeout >= 0 && !timeout_pending_p(wait->timeout, false));
         },
         &wait);
     unwind_to_depth(depth);

@@ -29,7 +29,7 @@ class Applications(unittest.TestCase):
         answer = b"\xc0\x0c\0\1\0\1\0\0\0\0\0\4" + inet("1.2.3.4")
         alias = b"\xc0\x0c\0\5\0\1\0\0\0\0\0\6\3ftp\xc0\x10"
         exchange = b"\xc0\x0c\0\x0f\0\1\0\0\0\0\0\4\0\5\xc0\x0c"
-        loop = b"\xc0\x0c\0\2\0\1\0\0\0\0\0\2\xc0\x28"  # the last two bytes are a pointer to themselves
+        loop = b"\xc0\x0c\0\2\0\1\0\0\0\0\0\2\xc0\x24"  # the last two bytes are a pointer to themselves
         self.check(5000, 53, [
             (message(0x0100, (1, 0, 0, 0), question), " 9+ A? www.^[M-^?. (24)"),
             (message(0, (1, 0, 0, 0), b"\0\0\2\0\3"), " 9 NS(Class 3)? . (17)"),
