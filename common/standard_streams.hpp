@@ -6,5 +6,5 @@
 // A closed stream stays closed, so that its output can't go to a file that is opened later.
 void protect_standard_streams();
 
-// Only keeps closed streams closed. For programs that print arbitrary data.
+// Only keeps closed streams closed.
 void occupy_closed_streams();

@@ -12,7 +12,8 @@ int CreateNewBackupKey(int realkey);
 void StartBackupKey(int key);
 void EndBackupKey();
 
-// Copies the parameters at a backup key to the board's new key.
+// Copies the parameters at a backup key, except those of the old slot, to the board's new key, and
+// links both keys.
 int CopyAllParams(int newkey, int backupkey);
 
 // Links a board's key and its backup key. The database must be open for writing.

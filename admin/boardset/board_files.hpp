@@ -14,7 +14,7 @@ using word_list = std::vector<std::string>;
 
 struct bcfgfile {
     std::string path;
-    std::string version_text; // from the driver object, such as " (TYPE - version 1.2)"
+    std::string version_text; // the driver's type and version, such as " (TYPE - version 1.2)"
     int BCFGVERSION = -1;
     int FullDSP = -1; // 1 if a driver object is beside the file
     std::array<word_list, MAX_BCFG_VARIABLES> values;
@@ -33,7 +33,7 @@ struct rejected_file {
 
 inline std::vector<rejected_file> rejectlist; // newest last
 
-// Returns 1 if the value contains text, 0 if not, -1 if there is no value. Unless `substring` is
+// Returns 1 if the value contains the text, 0 if not, -1 if either is empty. Unless `substring` is
 // set, only whole words count.
 int HasString(int index, int slot, const std::string& text, bool substring);
 bool has_word(int index, int slot, const std::string& text);

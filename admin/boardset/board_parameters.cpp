@@ -44,7 +44,7 @@ static bool gather_entry(installation& install)
     return true;
 }
 
-// Tunes or patches the kernel, unless the choice is only for this board.
+// Tunes the kernel or records a patch for it, unless the choice is only for this board.
 static void apply_choice(installation& install, const custom_choice& row)
 {
     if (row.scope == "DRIVER" || row.scope == "GLOBAL")

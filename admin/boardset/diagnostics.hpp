@@ -1,5 +1,5 @@
-// All output of the program: replies, the log, notices, errors with their reasons, and pending
-// errors, which become the reply of a failed command.
+// Replies, the log, notices, errors with their reasons, and pending errors, which become the reply
+// of a failed command.
 
 #pragma once
 
@@ -52,7 +52,7 @@ inline int OpGotError = 0;
 
 std::string text(const char* format, ...) FORMATTED(1);
 
-// Escapes control characters as \r, \033 or \0, because they could harm a terminal.
+// Escapes bytes that could harm a terminal, as \r, \033 or \0: all except tabs and printable ASCII.
 std::string visible(const std::string& text);
 
 void open_log(const char* path);

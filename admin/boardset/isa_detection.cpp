@@ -188,7 +188,7 @@ static bool change_settings(const verified_driver& driver, const word_list& argu
     return is_good;
 }
 
-// Returns the board's current ports, or an empty text if they are missing or invalid.
+// Returns the board's current ports, or an empty text if the arguments lack them or are invalid.
 static std::string current_ports(const verified_driver& driver, const word_list& arguments, int key,
                                  firmware_change change)
 {

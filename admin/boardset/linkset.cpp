@@ -221,7 +221,7 @@ static bool write_files(installation& install, const board_names& names, const s
            write_file(path("reconf"), nothing_to_do, 0755);
 }
 
-// --- What the driver types need ---
+// --- Installing a board ---
 
 static bool prepare_odi(installation& install)
 {

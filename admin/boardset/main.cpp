@@ -19,7 +19,7 @@
 #include <cstdlib>
 #include <unistd.h>
 
-// If errors have not been shown to the user yet, prints them and makes the program fail.
+// If errors are pending, prints those that were not shown yet, and makes the program fail.
 static void report_pending_errors()
 {
     // Ignore a reader that has closed the pipe, but report a full disk.
@@ -38,7 +38,8 @@ static void report_pending_errors()
     _exit(1);
 }
 
-// A front end reads one list for each command. So turn off prompts, paging and additional output.
+// A front end reads one list for each command. So turn off prompts, paging, additional output and
+// most other options.
 static void set_tcl_mode()
 {
     aflag = cflag = candomore = hflag = iflag = moremode = qflag = fflag = 0;

@@ -1,5 +1,5 @@
-// Sets up odimem, the module with the buffers that all ODI drivers share. The functions return 0 if
-// nothing had to change, 1 after a change, -1 on failure.
+// Sets up odimem, the module with the buffers that all ODI drivers share. The first three functions
+// return 0 if nothing had to change, 1 after a change, -1 on failure.
 
 #pragma once
 

@@ -14,7 +14,7 @@ static std::vector<column> MyList;
 static std::string ListBuffer;
 static int currentline;
 
-// A value that fills its column still has a blank after it.
+// A value that fills its column still has a blank before the next one.
 static std::string padded(const std::vector<std::string>& values)
 {
     std::string line;

@@ -221,6 +221,8 @@ int put_without_backup(int key, const std::string& parameter, const std::string&
     return RMputvals_d(key, parameter, value, rare_delimiter);
 }
 
+// --- Keys ---
+
 int ItypeSet(int key)
 {
     std::string value;
@@ -229,8 +231,6 @@ int ItypeSet(int key)
         return -1;
     return is_set(value);
 }
-
-// --- Keys ---
 
 int ResmgrNextKey(int& key)
 {

@@ -1,5 +1,5 @@
-// The meaning of a character depends on what precedes it on the line: a statement's start, a
-// directive, a variable's name, or a value. Comments can start anywhere, even in quotes.
+// The meaning of a character depends on what is expected: a statement, a directive's number, an
+// equal sign, or a value. Comments can start anywhere, even in quotes.
 
 #include "scanner.hpp"
 

@@ -19,7 +19,7 @@ enum class token {
     hexnum,
     dquote,
     squote,
-    junk, // any error after a directive or a name
+    junk, // no number after a directive, or no "=" after a name
     equals
 };
 

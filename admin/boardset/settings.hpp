@@ -5,7 +5,7 @@
 #include <string>
 
 inline int aflag = 0;    // tabs between columns
-inline int bflag = 0;    // idinstall and idremove also run idbuild
+inline int bflag = 0;    // idinstall, idmodify and idremove also run idbuild
 inline int cflag = 0;    // read commands after loading the single file
 inline char delim = ' '; // separates the values of resput
 inline int errorsarefatal = 0;

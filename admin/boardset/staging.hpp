@@ -1,5 +1,5 @@
-// Puts driver packages into the link kit: copies a package's files to a temporary directory, from
-// which the system's idinstall command installs them.
+// Puts driver packages into the link kit with the command idinstall. The packages of boards, and
+// the dlpi and net modules, are copied to a temporary directory first.
 
 #pragma once
 
@@ -28,8 +28,7 @@ int ReadSystemFile(system_entry& entry, const std::string& path);
 // Enables the first entry of the file System in a directory.
 int TurnOnSdevs(const std::string& directory);
 
-// Adds the module in a directory to the link kit, or updates it there. Returns 0, or the status of
-// the command.
+// Adds the module in a directory to the link kit, or updates it there. Returns 0 on success.
 int idinstalldriver(const std::string& directory, const std::string& module);
 
 // Installs the package for a driver's first board.

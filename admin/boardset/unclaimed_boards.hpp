@@ -7,11 +7,12 @@
 #include <optional>
 #include <string>
 
-// Adds a row to the reply for each unclaimed board and each file that matches it. If a topology is
-// given, leaves out files for other topologies. Returns the number of rows, or -1 on failure.
+// Adds a row to the reply for each unclaimed board and each file that matches it. Leaves out files
+// whose driver supports no more boards and, if a topology is given, files for other topologies.
+// Returns the number of rows, or -1 on failure.
 int ResShowUnclaimed(const std::optional<std::string>& topology, element_names& names);
 
-// Prints the list of all unclaimed boards.
+// Prints these rows for all topologies.
 int resshowunclaimed();
 
 // Returns 1 if an unclaimed board matches the file, and its driver supports one more board. Returns

@@ -111,7 +111,7 @@ unsigned binding_of(unsigned storage)
     case undefined_static:
     case shadowed:
         return STB_LOCAL;
-    default: // types, members, blocks, files: they have no address
+    default: // only for debuggers, such as types and blocks
         return STB_NUM;
     }
 }

@@ -1,5 +1,5 @@
-// dabber changes a few bytes of a file, or of the running kernel, at addresses named by symbols. It
-// writes nothing unless the old words of all requests match.
+// dabber changes a few bytes of a file, or of the running kernel, at symbols or numeric addresses.
+// It writes nothing unless the old words of all requests match.
 
 #include "arguments.hpp"
 #include "compare.hpp"

@@ -34,7 +34,7 @@ struct object_view {
     unsigned type;
     std::vector<object_section> sections; // by section index
     std::vector<object_segment> segments;
-    std::vector<object_symbol> symbols; // only symbols with an address: no files, no sections
+    std::vector<object_symbol> symbols; // of data and code, including undefined ones
     std::string symbols_error;          // why there are no symbols, or empty
 };
 

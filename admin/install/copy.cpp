@@ -1,6 +1,7 @@
 // A copy gets its name only when it is complete, stripped, and has its owner and mode. So other
-// programs see either the old file or the new one. Owner and mode are set through the descriptor,
-// because another user could replace a named file with a link.
+// programs see either the old file or the new one, unless the old file can't be replaced and is
+// written over. Owner and mode are set through the descriptor, because another user could replace a
+// named file with a link.
 
 #include "copy.hpp"
 
@@ -113,7 +114,7 @@ void remove_at_signals(const char* name)
             sigaction(signal, &action, nullptr);
 }
 
-// The new file for the destination. Until it is complete, it has no name, unless the file system
+// The new file for the destination. Until it is complete, it has no name, unless the system
 // requires one.
 class fresh_file {
 public:

@@ -16,7 +16,7 @@ struct copy_settings {
 };
 
 // Copies source to destination. An existing file is replaced only when the copy is complete.
-// Reports errors; returns 0 or 1.
+// Reports errors; returns 0 or 1. Ends the program if strip can't be started.
 int copy_to_destination(const std::string& source, const std::string& destination,
                         const copy_settings& settings);
 

@@ -40,7 +40,7 @@ struct directory {
 constexpr int as_directory = O_PATH | O_DIRECTORY | O_CLOEXEC;
 
 // Whether it is safe to follow a link to this directory. Another user's link must not lead to a
-// directory that the current user may change, but the link's owner may not.
+// directory that the current user can change and the link's owner cannot.
 bool is_harmless(const struct stat& link, int target)
 {
     struct stat status;
@@ -115,7 +115,7 @@ int set_mode(const directory& place, mode_t mode)
 int create_directory_path(const std::string& path, mode_t mode, uid_t owner, gid_t group)
 {
     // Set some modes at the end: without 0300, nothing could be created in the directory, and
-    // changing the owner clears the special bits.
+    // mkdirat() ignores the set-ID bits.
     const bool mode_later = (mode & 0300) != 0300 || (mode & 07000) != 0;
     std::vector<directory> chain;
     chain.emplace_back(open(path.starts_with('/') ? "/" : ".", as_directory), "", false);
@@ -142,7 +142,6 @@ int create_directory_path(const std::string& path, mode_t mode, uid_t owner, gid
         result |= own(chain.back(), owner, group);
         result |= set_mode(chain.back(), mode);
     }
-    // Innermost first, because the mode of a parent may forbid access.
     for (; mode_later && !chain.empty(); chain.pop_back())
         if (chain.back().is_new)
             result |= set_mode(chain.back(), mode);

@@ -8,6 +8,6 @@
 // Copies the kernel's name cache. Called before each listing.
 void ncache_load();
 
-// Returns the current file's path inside its file system; empty for the mount point. Sets full if
-// the path starts at the file system's root.
+// Returns the current file's path inside its file system: "" for the mount point, nullopt if
+// unknown. Sets full if the path starts at the file system's root.
 std::optional<std::string> ncache_lookup(bool& full);

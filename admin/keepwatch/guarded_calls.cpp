@@ -248,7 +248,7 @@ std::optional<std::string> Readlink(const std::string& path)
     }
     return with_memory(
         [&]() -> std::optional<std::string> {
-            // The system follows at most 40 links too.
+            // The system follows at most 40 links, and each round replaces at least one.
             std::string current = path;
             for (int round = 0; round < 40; round++) {
                 std::optional<std::string> next = without_links(current);

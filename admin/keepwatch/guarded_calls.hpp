@@ -10,20 +10,21 @@
 
 enum guarded_operation : int { operation_lstat, operation_readlink };
 
-// Makes a system call in the child process, and returns its result and errno. After a timeout,
-// returns 1 with ETIMEDOUT; if the child failed, -1 with ECHILD.
+// Makes a system call in the child process (with -O, in this one), and returns its result and
+// errno. After a timeout, returns 1 with ETIMEDOUT; if the child failed, -1 with ECHILD.
 int doinchild(guarded_operation operation, const char* path, void* answer, int answer_length);
 
 // Like lstat(), but guarded. Returns 0 on success.
 int statsafely(const char* path, struct stat& status);
 
-// Resolves all symbolic links in a path. Returns nothing if the path becomes too long.
+// Resolves all symbolic links in a path; with -b, none. Returns nothing if the path becomes too
+// long.
 std::optional<std::string> Readlink(const std::string& path);
 
 // Ends the child process; the next guarded call starts another.
 void childx();
 
-// Drops set-group-ID rights.
+// Drops set-group-ID rights, unless the program also has root's rights through set-user-ID.
 void dropgid();
 
 // Whether the real user may read the file.

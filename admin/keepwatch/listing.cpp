@@ -129,7 +129,7 @@ void renew_login_names()
     check_passwd = false;
 }
 
-// Returns a user's login name. If there is none, warns and returns an empty text.
+// Returns a user's login name, cut to 8 bytes. If there is none, warns and returns an empty text.
 const std::string& login_name(uid_t uid)
 {
     if (check_passwd)
@@ -151,7 +151,7 @@ std::string user_text(uid_t uid)
     return name.empty() ? std::to_string(uid) : name;
 }
 
-// Describes where an unnamed file is: mount point and path, or the mounted device.
+// Describes where an unnamed file is: mount point, then path or mounted device.
 std::string place_text()
 {
     std::string text = Lf->mount_directory ? Lf->mount_directory : "";
@@ -169,7 +169,8 @@ std::string place_text()
     return text;
 }
 
-// Escapes line breaks, which could forge lines of the listing. Fields that end with NUL are safe.
+// Escapes control characters and invalid bytes: a line break could forge lines of the listing.
+// Fields that end with NUL are safe.
 std::string shown(const std::string& text)
 {
     return Terminator ? visible(text) : text;

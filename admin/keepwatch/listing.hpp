@@ -5,5 +5,5 @@
 inline int Hdr;           // the column header of this listing has been printed
 inline bool check_passwd; // login names may be out of date: check whether /etc/passwd has changed
 
-// Prints the current process with its files.
+// Prints what is selected of the current process and its files.
 void print_proc();

@@ -1,6 +1,6 @@
-// Parses option values into the lists that select processes and files: addresses, ports,
-// descriptors, IDs, users. Errors are printed but don't end the program, so that one run shows all
-// mistakes of a command line.
+// Parses the values of -D and of the options that select processes and files: addresses, ports,
+// descriptors, IDs, users, commands. Errors are printed but don't end the program, so that one run
+// shows all mistakes of a command line.
 
 #include "option_values.hpp"
 

@@ -1,5 +1,5 @@
-// Parses option values that are lists. Each parser returns 0, or 1 after printing what is wrong. A
-// null value means that the user gave none.
+// Parses option values. Each parser returns 0, or 1 after printing what is wrong. A null value
+// means that the user gave none.
 
 #pragma once
 

@@ -239,7 +239,7 @@ std::vector<option> known_options()
         {'b', nullptr, "-b avoid kernel blocks", set<Fblock>},
         {'C', nullptr, "-C no kernel name cache", set<Fncache, 0>},
         {'h', nullptr, "-h list help", set<Fhelp>},
-        {'i', nullptr, "-i select Internet files", nullptr}, // for -i without a value
+        {'i', nullptr, "-i select Internet files", nullptr}, // help for -i without a value
         {'l', nullptr, "-l list UID numbers", set<Futol, 0>},
         {'n', nullptr, "-n no host names", set<Fhost, 0>},
         {'N', nullptr, "-N select NFS files", set<Fnfs>},

@@ -6,5 +6,6 @@
 #include <string>
 #include <string_view>
 
-// Shows control characters as ^X, and bytes that are not valid UTF-8 as M-x or M-^X.
+// Shows ASCII control characters as ^X. Shows the bytes of other control characters, and bytes that
+// are not valid UTF-8, as M-x or M-^X.
 std::string visible(std::string_view text);

@@ -517,7 +517,7 @@ void finish_local_socket(const kernel::local_socket& socket)
     Lf->stream = false;
 }
 
-// Returns false if the file's record is complete: for Internet sockets, and after read errors.
+// Returns false if the file's record is complete: for Internet sockets, and after errors.
 bool read_node(address place, node& file)
 {
     if (!place) {

@@ -1,4 +1,4 @@
-// Every error prints one message and ends the player with status 1. It does so by an exception, so
+// These functions print a message and end the player with status 1. They throw an exception, so
 // that the audio device still plays what it has received.
 
 #pragma once

@@ -31,7 +31,7 @@ struct option {
     const char* argument; // the argument's name in the usage text; "": the option has no argument
     const char* help;
     void (*apply)(settings&, const char* argument);
-    const char* wanted = ""; // what the error message asks for if the argument is missing
+    const char* wanted = ""; // what the error message asks for if no number follows
 };
 
 constexpr option options[] = {

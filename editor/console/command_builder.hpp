@@ -37,8 +37,8 @@ Lisp_Object lookup_builder_sequence(command_builder* builder, bool allow_misc_us
 void echo_key(command_builder* builder, event* e);
 bool set_echo_text(command_builder* builder, int position, std::string_view text); // false: no room
 void show_echo_text(command_builder* builder);
-bool keys_may_be_echoed(); // nothing else is in the echo area
+bool keys_may_be_echoed(); // echoing is on, and nothing else is in the echo area
 void echo_keys_after_pause(command_builder* builder);
 
-// Adds an undo boundary before COMMAND, but not within a run of typed characters.
+// Adds an undo boundary before COMMAND. In a run of typed characters, only every 21st one gets a boundary.
 void undo_boundary_before_command(command_builder* builder, Lisp_Object command);

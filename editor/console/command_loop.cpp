@@ -126,7 +126,7 @@ static bool is_single_key_macro(Lisp_Object macro)
 }
 
 // (command-loop-1)
-// Read events and act on them for ever; only a throw ends that.
+// Read events and act on them until an error or a throw.
 static Lisp_Object command_loop_1()
 {
     Lisp_Object event = make_event();

@@ -30,7 +30,7 @@ struct event_queue {
         head = tail = nil;
     }
 };
-extern event_queue deferred_event_queue; // events that came during a wait, to be read later
+extern event_queue deferred_event_queue; // events to be read before new ones
 extern event_queue current_command_keys; // copies of the keys of the running command
 
 Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt);
@@ -61,7 +61,8 @@ void keep_event(Lisp_Object* variable, Lisp_Object event, const char* complaint)
 // ---- Keyboard macros (keyboard_macro.cpp)
 
 extern Lisp_Object executing_kbd_macro; // nil, or the string or vector that is being executed
-void kbd_macro_record_event(Lisp_Object event, console* c); // if a macro is being defined on C
+void kbd_macro_record_event(Lisp_Object event,
+                            console* c); // if a macro is being defined on C, and none executed
 void stop_defining_kbd_macro(console* c);
 void kbd_macro_next_event(Lisp_Object event);
 Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count);

@@ -59,7 +59,7 @@ bool valid_console_type_p(Lisp_Object symbol)
 // (valid-console-type-p CONSOLE-TYPE)
 // Return t if CONSOLE-TYPE is a kind of console that this program has.
 // There are `stream' (standard input and output), `tty' (a character
-// terminal) and `x' (an X display).
+// terminal) and, except in tessel-tty, `x' (an X display).
 static Lisp_Object valid_console_type(Lisp_Object type)
 {
     return box_bool(valid_console_type_p(type));

@@ -1,8 +1,8 @@
 // The operations of each kind of console: `stream' (standard input and output), `tty' (a character terminal), `x' (an X
-// display). Code for all kinds calls these operations and does not test the kind.
+// display). Most code for all kinds calls these operations and does not test the kind.
 //
-// An operation that a kind lacks is null, so callers test it first. Operations marked "required" are never null, except
-// that a kind without frames has none for frames.
+// An operation that a kind lacks is null, so callers test it first. Registered kinds have all operations marked
+// "required", but those for toolbars or scrollbars only if they have these.
 #pragma once
 
 #include "core/errors.hpp"
@@ -37,7 +37,7 @@ struct console_type_ops {
     bool (*console_wants_input_op)(console* c) = nullptr;
     void (*console_close_op)(console* c) = nullptr;
     // "semicanon" operations return a connection as it is stored, "canon" ones as it is compared. For an invalid
-    // connection, they return the unbound marker, or signal an error if ERRB requests that.
+    // connection, "canon" operations return the unbound marker, or signal an error if ERRB requests that.
     Lisp_Object (*console_conn_semicanon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
     Lisp_Object (*device_conn_semicanon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
     Lisp_Object (*console_conn_canon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
@@ -49,7 +49,7 @@ struct console_type_ops {
     void (*device_open_finish_op)(device* d, Lisp_Object props) = nullptr;
     void (*device_close_op)(device* d) = nullptr;
     void (*device_mark_op)(device* d, mark_function mark) = nullptr;
-    // Applies window-size changes to every device of the kind.
+    // Applies window-size changes to every device of the kind. After a stop, also takes over the terminal again.
     void (*device_async_change_op)() = nullptr;
     // 0 or less: not known.
     int (*device_pixel_width_op)(device* d) = nullptr;
@@ -60,7 +60,7 @@ struct console_type_ops {
     int (*device_color_cells_op)(device* d) = nullptr;
 
     // ---- Frames
-    Lisp_Object* frame_plist_variable = nullptr; // properties of every new frame of the kind
+    Lisp_Object* frame_plist_variable = nullptr; // default properties of new frames
     void (*frame_create_early_op)(frame* f,
                                   Lisp_Object props) = nullptr; // required; F has no windows yet
     void (*frame_create_middle_op)(frame* f, Lisp_Object props) = nullptr;
@@ -157,7 +157,7 @@ struct console_type_ops {
     bool (*scrollbar_keep_thumb_op)() = nullptr;
     void (*scrollbar_free_op)(window_scrollbar_record* s) = nullptr;
     void (*scrollbar_release_op)(window_scrollbar_record* s) = nullptr;
-    // Required for scrollbars.
+    // Required for scrollbars, like scrollbar_update_values_op and scrollbar_update_status_op.
     void (*scrollbar_create_op)(window* w, bool vertical, window_scrollbar_record* s) = nullptr;
     void (*scrollbar_width_changed_op)(Lisp_Object specifier, frame* f,
                                        Lisp_Object old_value) = nullptr;

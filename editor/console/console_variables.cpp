@@ -31,7 +31,8 @@ static constexpr auto in_console = value_kind::selected_console;
 static constexpr console& slots = console_local_slot_modes;
 
 constinit forwarded_variable console_slot_variables[] = {
-    // A keymap that replaces all others but the global one on this console, or nil.
+    // A keymap that replaces most others on this console, or nil.
+    // Only `overriding-local-map' and the global keymap stay active.
     {"overriding-terminal-local-map", in_console, &slots.overriding_terminal_local_map},
     // The raw prefix argument for the next command.
     // It is nil, a number, `-', or, after C-u, a list of one number.

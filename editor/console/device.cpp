@@ -84,7 +84,7 @@ static device* allocate_device_record(Lisp_Object console)
     return d;
 }
 
-// ---- Arguments
+// ---- Arguments and properties
 
 static device* device_argument(Lisp_Object x)
 {
@@ -179,7 +179,7 @@ static Lisp_Object device_frame_list(Lisp_Object device)
     return copy_sequence(resolve_device_arg(device)->frame_list);
 }
 
-// ---- Classes and measures
+// ---- Classes, measures and output
 
 static bool is_device_class(Lisp_Object x)
 {
@@ -469,7 +469,7 @@ static void initialize_looks(device* d, bool first_on_display)
     init_device_toolbars(d);
 }
 
-// Deletes the console of a device that could not be opened, or the next attempt would find it.
+// Deletes the console of a device that could not be opened. Otherwise, the next attempt would find it.
 static Lisp_Object remove_console_without_devices(Lisp_Object console)
 {
     if (as<::console>(console)->device_list == nil)

@@ -16,8 +16,8 @@ void device_init_baud_rate(device* d)
     d->baud_rate = is_tty_console(c) ? bits_per_second(tty_data(c)->speed_code) : 38400;
 }
 
-// ---- Input signals. Only the controlling terminal has an interrupt character. For other terminals, SIGIO makes
-// the editor look for C-g.
+// ---- Input signals. Only the controlling terminal has an interrupt character. For other terminals and displays,
+// SIGIO makes the editor look for C-g.
 
 static bool raises_interrupts(const device* d)
 {

@@ -1,5 +1,5 @@
-// A device is in editor modes while the editor uses it: its terminal passes on each key at once, and input raises a
-// signal. core/services.hpp has the operations on all devices and on those of the controlling terminal.
+// A device is in editor modes while the editor uses it: its terminal passes on each key at once, and C-g interrupts
+// the editor. core/services.hpp has the operations on all devices and on those of the controlling terminal.
 #pragma once
 
 #include "console/device.hpp"

@@ -64,7 +64,8 @@ static void read_process_output(process* p)
     } else if (count < 0 && (errno == EAGAIN || errno == EWOULDBLOCK)) {
         // Everything was read.
     } else if (count == 0 && (!is_cons(p->pid) || p->from_descriptors)) {
-        // The process's status comes with SIGCHLD. Until then, the descriptor would stay readable.
+        // A child's status comes with SIGCHLD; a process made from descriptors keeps running. Meanwhile, the descriptor
+        // would stay readable.
         unwatch_process_output(p);
         note_process_change();
     } else if (p->status == symbols.run) {

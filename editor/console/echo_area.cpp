@@ -70,7 +70,7 @@ Lisp_Object echo_area_current_label(Lisp_Object frame)
                : nil;
 }
 
-// A keyboard macro runs without messages.
+// While a keyboard macro runs, the functions below do nothing.
 static bool messages_are_wanted()
 {
     return symbol_value_or_nil(symbols.executing_kbd_macro) == nil;

@@ -43,8 +43,8 @@ struct event {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
             // For a letter of another script: the Latin key at the same place on the keyboard, which replaces the
-            // letter if it is typed after a prefix key. Otherwise 0. A letter of several bytes has an event for each
-            // byte: the last event has the Latin key itself, the others have a list with that key.
+            // letter after a prefix key, or if Latin letters are wanted. Otherwise 0. A letter of several bytes has an
+            // event for each byte: the last event has the Latin key itself, the others have a list with that key.
             Lisp_Object in_sequence;
         } key;
         struct {

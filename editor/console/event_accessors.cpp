@@ -257,7 +257,7 @@ static Lisp_Object event_y_pixel(Lisp_Object event)
 }
 
 // (event-over-text-area-p EVENT)
-// Return t if the mouse event EVENT is over the text of a window.
+// Return t if the mouse event EVENT is over the text area of a window.
 static Lisp_Object event_over_text_area_p(Lisp_Object event)
 {
     location_code code = event_locate_in_frame(event).code;

@@ -131,7 +131,7 @@ Lisp_Object event_to_character(Lisp_Object event, Lisp_Object allow_extra_modifi
 
 // (character-to-event CHARACTER &optional EVENT CONSOLE USE-CONSOLE-META-FLAG)
 // Return the event of the key that types CHARACTER.
-// It may also be a key's description as `define-key' takes it, such as `f1'
+// CHARACTER may also be a key's description for `define-key', such as `f1'
 // or (control meta ?x). With EVENT, change that and return it. The event
 // belongs to CONSOLE, by default the selected one. The eighth bit of CHARACTER
 // means meta, or with USE-CONSOLE-META-FLAG what `set-input-mode' has set.

@@ -56,7 +56,7 @@ Lisp_Object queue_misc_user_event(Lisp_Object channel, Lisp_Object function, Lis
 bool command_event_is_queued();
 bool user_input_pending(); // unread, or read during a wait and queued
 
-// ---- Reading and acting (next_event.cpp, dispatch_event.cpp)
+// ---- Reading and acting (next_event.cpp, dispatch_event.cpp, focus.cpp)
 
 void next_event_from_source(Lisp_Object event, bool allow_queued);
 void handle_internal_event(Lisp_Object event);

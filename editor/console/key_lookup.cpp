@@ -205,7 +205,7 @@ static Lisp_Object look_up_after(Lisp_Object prefix, const key_data* keys, int c
     return is_integer(result) ? box_int(unbox_int(result) + index) : result;
 }
 
-// KEYS begin with the meta prefix. If MAP does not bind that, the next key is looked up with meta.
+// KEYS begin with the meta prefix. Unless MAP binds that to a keymap, the next key is looked up with meta.
 static Lisp_Object look_up_meta_prefix(keymap* map, const key_data* keys, int count,
                                        bool accept_default)
 {

@@ -82,7 +82,7 @@ static Lisp_Object new_keymap(Lisp_Object name, int size, int inverse_size)
 }
 
 // (make-keymap &optional NAME)
-// Return a new keymap with room for all characters.
+// Return a new keymap with room for many keys.
 // NAME is shown where the keymap is printed.
 static Lisp_Object make_keymap(Lisp_Object name)
 {
@@ -169,7 +169,7 @@ Lisp_Object keymap_map_parents(Lisp_Object start, Lisp_Object (*function)(keymap
 }
 
 // (keymap-parents KEYMAP)
-// Return the keymaps that are searched after KEYMAP, in order.
+// Return the parents of KEYMAP, in the order in which they are searched.
 static Lisp_Object keymap_parents(Lisp_Object map)
 {
     return copy_sequence(keymap_from_arg(map)->parents);
@@ -597,8 +597,8 @@ static Lisp_Object enter_prefix(Lisp_Object map, const key_data& key, const key_
 // KEYS is a string or a vector of keys, or one key. A key is a character, a
 // symbol such as `f1' or `button1', or a list of modifiers and one of these,
 // as in (control f1) or (meta shift up). In a string, a character after
-// ESC counts as a meta character, and C-h, TAB, LFD, RET and ESC also mean
-// the keys with these names.
+// ESC counts as a meta character. The characters of BS, TAB, LFD, RET and ESC
+// also mean these keys, and C-@ also means C-SPC.
 Lisp_Object define_key(Lisp_Object map, Lisp_Object keys, Lisp_Object definition)
 {
     if (is_integer(keys) || is_symbol(keys) || is_cons(keys))
@@ -666,12 +666,12 @@ constinit forwarded_variable keymap_variables[] = {
     {"meta-prefix-char", meta_prefix_char},
     // The buffer whose keymaps are searched first for mouse events, or nil.
     {"mouse-grabbed-buffer", mouse_grabbed_buffer},
-    // A keymap that replaces all others but the global one, or nil.
+    // A keymap that replaces all others but `overriding-terminal-local-map' and the global one, or nil.
     {"overriding-local-map", overriding_local_map},
     // A keymap that replaces typed keys by others.
-    // The binding of a key is a string or vector of the keys that replace it.
+    // The binding of a key is a string or vector of the keys that replace it, or a function that returns one.
     {"key-translation-map", key_translation_map},
-    // A counter that grows whenever a keymap changes.
+    // A counter that grows whenever the keys or parents of a keymap change.
     {"keymap-tick", keymap_tick},
 };
 

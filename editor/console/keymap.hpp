@@ -2,7 +2,7 @@
 //
 // A key has modifier bits and a keysym: a character, or a symbol such as `f1'. Without modifiers it is stored in the
 // table under its keysym. Keys with the same modifiers share a keymap, which the table has under the integer
-// (bits * 65536). Meta has a keymap of its own, which contains those for the other modifiers.
+// (bits * 65536). The keymap for meta has, in turn, keymaps for meta with other modifiers.
 #pragma once
 
 #include "console/event.hpp"

@@ -26,7 +26,7 @@ void refresh_frame_menubar(frame* f)
 
 // (popup-menu MENU-DESCRIPTION &optional EVENT)
 // Pop up the menu that MENU-DESCRIPTION describes.
-// It appears at the place of the mouse event EVENT, by default the last one.
+// It appears at the place of the mouse event EVENT, by default the one that runs the command, or else at the mouse.
 // Terminals have no menus: there nothing happens.
 static Lisp_Object popup_menu(Lisp_Object description, Lisp_Object event)
 {
@@ -48,7 +48,8 @@ constinit primitive menubar_primitives[] = {
 
 constinit forwarded_variable menubar_variables[] = {
     // What the menubar holds: a list of menus, each a list of its name and its items; nil for none.
-    // An item is a vector [NAME COMMAND ENABLED-P], a string, or another menu.
+    // An item is a string, another menu, or a vector: [NAME COMMAND ENABLED-P], [NAME COMMAND ENABLED-P SUFFIX]
+    // or [NAME COMMAND :KEYWORD VALUE ...].
     {"current-menubar", current_menubar, menus_change},
     // A list of symbols: a menu item with the keyword `:config' is shown only if the keyword's value is in it.
     {"menubar-configuration", menubar_configuration, menus_change},

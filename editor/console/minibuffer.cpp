@@ -150,7 +150,7 @@ static Lisp_Object innermost_question()
 namespace {
 
 struct candidate {
-    Lisp_Object name;    // a string
+    Lisp_Object name;    // ignored unless it is a string
     Lisp_Object element; // what the predicate gets
 };
 

@@ -342,7 +342,7 @@ constinit forwarded_variable next_event_variables[] = {
     // Functions to call when the editor is about to wait for input, before it redisplays.
     {"pre-idle-hook", pre_idle_hook},
     // *Non-nil means that the window system's keyboard focus follows the mouse.
-    // Then the editor never moves the focus.
+    // Then selecting a frame does not move the focus.
     {"focus-follows-mouse", focus_follows_mouse},
     // Non-nil means that keys of other scripts are read as the Latin letters at the same places of the keyboard.
     // Questions that are answered by one key bind this.

@@ -63,9 +63,9 @@ static void show_frames(const console* c, bool visible)
 
 // (suspend-console &optional CONSOLE)
 // Give the terminal CONSOLE back to the program that controls it.
-// Its frames are hidden, and its `controlling-process' is stopped, until
-// `resume-console' is called. If no other console is in use, do what
-// `suspend-quill' does.
+// Stop its `controlling-process', and hide its frames until `resume-console' is
+// called. If CONSOLE is the terminal where the editor was started, and no other
+// console is in use, do what `suspend-quill' does.
 static Lisp_Object suspend_console(Lisp_Object console)
 {
     ::console* c = resolve_console_arg(console);

@@ -27,7 +27,7 @@ struct pending_timeout {
     int64_t resignal_ms; // 0: only once
 };
 
-// The newest timeouts come first.
+// The timeouts that were armed last come first.
 static Lisp_Object timeout_list, async_timeout_list;
 static Lisp_Object free_timeouts;
 static int timeout_id_counter;
@@ -66,7 +66,7 @@ int schedule_timeout(int64_t milliseconds, int64_t resignal_milliseconds, Lisp_O
     pending_timeout timeout{
         timeout_id_counter,   0, function, object, time_of_day_after(milliseconds),
         resignal_milliseconds};
-    // After some weeks, Lisp's integers are used up, and the ids begin again at 0.
+    // After Lisp's greatest integer, the ids begin again at 0.
     timeout_id_counter = (timeout_id_counter + 1) & most_positive_integer;
     arm(opaque_free_list_take(free_timeouts, &timeout), async);
     return timeout.id;

@@ -111,7 +111,7 @@ static void bind_function_keys(Lisp_Object keymap)
 
 static bool load_entry(const char* terminal_type)
 {
-    // The database may set the terminal's modes, which stops a program in the background.
+    // The library may set the terminal's modes, which stops a program in the background.
     sigset_t output_signal, saved;
     sigemptyset(&output_signal);
     sigaddset(&output_signal, SIGTTOU);

@@ -16,7 +16,7 @@ enum class tty_meta_mode : uint8_t {
     characters, // the eighth bit is part of the character
 };
 
-// What the terminal database says about the terminal; a string that it does not have is null.
+// What the terminal database says about the terminal. Missing strings are null, except audible_bell.
 struct tty_capabilities {
     char *move_to, *up, *down, *left, *right;
     char *clear_screen, *clear_line_end;
@@ -61,7 +61,7 @@ inline tty_console_data* tty_data(const console* c)
 }
 
 void tty_enter_editor_modes(const console* c);
-void tty_update_editor_modes(const console* c); // applies the settings in tty_console_data
+void tty_update_editor_modes(const console* c); // applies quit_char, flow_control and meta_mode
 void tty_restore_modes(const console* c);
 
 // ---- The terminal database (tty_capabilities.cpp)
@@ -78,8 +78,8 @@ void tty_put_characters(const console* c, std::string_view text, int columns);
 void tty_put_blanks(const console* c, int count);
 void tty_put_escape(const console* c, std::string_view text);       // does not move the cursor
 void tty_emit_capability(const console* c, const char* capability); // null: writes nothing
-void tty_clear_line_end(const console* c);                          // if the terminal can do that
-void tty_sync_cursor(const console* c); // moves the terminal's cursor to the logical one
+void tty_clear_line_end(const console* c); // call only if the terminal can do that
+void tty_sync_cursor(const console* c);    // moves the terminal's cursor to the logical one
 void tty_flush_output(const console* c);
 // Text from outside of redisplay. It leaves the terminal's cursor at an unknown place.
 void tty_write_foreign_text(const console* c, const char* text, int length);

@@ -225,7 +225,7 @@ static void append_columns(const window* w, std::string_view text, int start, in
     append_repeated(' ', end - std::max(column, start));
 }
 
-// The text of a rune without its first CUT columns.
+// The text of a rune. Its first CUT columns will not be shown, so they contain only fillers.
 static void append_rune(window* w, const screen_cell& rune, int cut)
 {
     int width = rune.pixel_width;

@@ -1,5 +1,5 @@
-// Recording what the user types: recent events, the dribble file, keyboard macros, auto-saves after a number of keys,
-// and the help of `help-form'.
+// Recording what the user types: recent events, the dribble file, keyboard macros, auto-saves, and the help of
+// `help-form'.
 
 #include "console/command_builder.hpp"
 #include "console/command_loop.hpp"

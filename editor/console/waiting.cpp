@@ -101,7 +101,8 @@ Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
 // (sit-for SECONDS &optional NODISPLAY)
 // Redisplay, then wait SECONDS seconds or until the user types something.
 // SECONDS may be a float. Return t if the time passed, nil if there is input.
-// With NODISPLAY, don't redisplay.
+// With NODISPLAY, don't redisplay. During another wait or a keyboard macro, and
+// in batch mode, return nil at once.
 static Lisp_Object sit_for_program(Lisp_Object seconds, Lisp_Object nodisplay)
 {
     int depth = binding_depth();
@@ -140,8 +141,9 @@ static bool may_report_more(const process* p)
 // (accept-process-output &optional PROCESS TIMEOUT-SECS TIMEOUT-MSECS)
 // Wait until there is output of PROCESS, or of any process when that is nil.
 // The process's filter or buffer gets the output. The two times add up to the
-// longest wait. If all arguments are nil, don't wait. The end of the process or
-// another change of its status ends the waiting too. Return t if there was output.
+// longest wait. If both are nil or 0, the wait for PROCESS has no limit, and
+// without PROCESS there is no wait. The end of the process or another change of
+// its status ends the waiting too. Return t if there was output.
 static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object seconds,
                                          Lisp_Object milliseconds)
 {

@@ -1,6 +1,6 @@
 // Allocation of Lisp objects: typed blocks for the small kinds; a separate heap block for each vector, bit
-// vector and record with an lcrecord_head. Every allocation is counted; `eval' starts a collection when
-// enough has been allocated since the last one.
+// vector and record with an lcrecord_head. Every allocation is counted; the evaluation of Lisp code
+// starts a collection when enough has been allocated since the last one.
 
 #include "core/allocate.hpp"
 

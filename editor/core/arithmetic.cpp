@@ -199,6 +199,7 @@ static int shifted_value(Lisp_Object* value, Lisp_Object count)
 
 // (ash VALUE COUNT)
 // Return VALUE shifted left by COUNT bits, or right if COUNT is negative; the sign is kept.
+// Only the remainder of COUNT by 32 is used.
 static Lisp_Object ash(Lisp_Object value, Lisp_Object count)
 {
     int x = shifted_value(&value, count), distance = unbox_int(count);
@@ -207,6 +208,7 @@ static Lisp_Object ash(Lisp_Object value, Lisp_Object count)
 
 // (lsh VALUE COUNT)
 // Return VALUE shifted left by COUNT bits, or right if COUNT is negative; zeros are shifted in.
+// Only the remainder of COUNT by 32 is used.
 static Lisp_Object lsh(Lisp_Object value, Lisp_Object count)
 {
     uint32_t x = uint32_t(shifted_value(&value, count)) & value_mask;

@@ -1,8 +1,8 @@
 // How code that holds Lisp values protects them from the collector, and how it controls collections.
 //
 // Collections start only in the evaluator, the byte-code interpreter, `garbage-collect', `sort' and
-// `primitive-undo', and before a dump. They mark objects and never move them. A native function that keeps a Lisp
-// value across a call that may run Lisp protects the value:
+// `primitive-undo', and before a dump or restart. They mark objects and never move them. A native function that
+// keeps a Lisp value across a call that may run Lisp protects the value:
 //
 //     Lisp_Object tail = list, result = nil;
 //     gc_protect guard(tail, result);

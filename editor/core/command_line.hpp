@@ -1,4 +1,4 @@
-// Sorting the command line, and the options that must act before anything else is initialised.
+// The options that must act before anything else is initialised.
 #pragma once
 
 struct command_line {

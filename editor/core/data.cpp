@@ -1,4 +1,4 @@
-// Type predicates, conses, arrays, and the parts of primitives and compiled functions.
+// Type predicates, conses, arrays, the parts of primitives and compiled functions, and 32-bit words.
 
 #include "core/data.hpp"
 

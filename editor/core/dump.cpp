@@ -18,7 +18,7 @@
 #include <cstdio>
 #include <string>
 
-// Variables that each run sets anew.
+// Variables whose values do not go into the dump.
 constexpr const char* run_time_variables[] = {
     "process-environment",  "exec-directory",           "data-directory",    "site-directory",
     "doc-directory",        "configure-info-directory", "exec-path",         "load-path",

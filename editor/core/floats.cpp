@@ -270,7 +270,7 @@ static Lisp_Object checked_integer(double value, const char* name, Lisp_Object f
 }
 
 // (logb NUMBER)
-// Return the largest integer that is not above the base 2 logarithm of NUMBER.
+// Return the largest integer that is not above the base 2 logarithm of NUMBER's absolute value.
 static Lisp_Object logb(Lisp_Object number)
 {
     double x = number_to_double(number);

@@ -378,7 +378,7 @@ int hashtable_fullness(Lisp_Object table)
 }
 
 // (hashtable-fullness TABLE)
-// Return the number of used places in TABLE. Removed keys count until the table grows.
+// Return the number of keys in TABLE, without the key 0. Removed keys count until the table grows.
 static Lisp_Object hashtable_fullness_primitive(Lisp_Object x)
 {
     return box_int(table_argument(x)->fullness);

@@ -258,7 +258,7 @@ static int take_new_blocks(int count, size_t alignment)
     return first;
 }
 
-// ---- Contents of the busy blocks
+// ---- Allocations in the arena
 
 constexpr uint16_t none = 0xffff;
 static_assert(arena_blocks < none);

@@ -1,4 +1,4 @@
-// Lists and sequences (lists.hpp): measuring, searching, deleting, copying, joining, mapping.
+// Lists and sequences (lists.hpp), and random numbers.
 
 #include "core/lists.hpp"
 
@@ -69,7 +69,8 @@ Lisp_Object length(Lisp_Object sequence)
 }
 
 // (safe-length LIST)
-// Return the number of conses of LIST, which may be dotted or circular; never signal an error.
+// Return the number of conses of LIST, which may be dotted; never signal an error.
+// If LIST is circular, the result may be greater.
 Lisp_Object safe_length(Lisp_Object list)
 {
     int count = 0;
@@ -696,7 +697,7 @@ static Lisp_Object remrassq(Lisp_Object value, Lisp_Object alist)
     return delete_pairs<same, association::value>(value, alist);
 }
 
-// ---- Without checks, for lists that native code built
+// ---- For lists that native code built
 
 Lisp_Object memq_unchecked(Lisp_Object element, Lisp_Object list)
 {

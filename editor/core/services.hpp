@@ -1,4 +1,4 @@
-// Functions and variables that the Lisp and text layers need from the layers above them: console/,
+// Functions and variables that core/, lisp/ and text/ need from the layers above them: console/,
 // display/ and system/ define them. So no lower layer includes a header of a higher one.
 #pragma once
 
@@ -20,7 +20,7 @@ struct window;
 
 // ---- console/: consoles, events, the command loop, the echo area
 
-console* selected_console_or_null(); // null before start-up has finished
+console* selected_console_or_null(); // without one, the default values; null early in start-up
 bool is_console(Lisp_Object x);
 // Writes to a terminal, or to the standard output or error of a stream device.
 void write_to_device(Lisp_Object device, bool standard_output, const char* text, int length);
@@ -41,7 +41,7 @@ bool is_used_at_other_terminals();
 void controlling_console_enter_editor_modes();
 void controlling_console_restore_modes();
 void controlling_console_redraw(); // at the next redisplay
-// From now on, devices send SIGPOLL when there is input.
+// From now on, input raises SIGPOLL, except on stream devices and the controlling terminal.
 void devices_enable_input_signals();
 void devices_disable_input_signals();
 void empty_event_resource();
@@ -56,7 +56,7 @@ extern Lisp_Object minibuffer_buffer, echo_area_buffer;
 extern int command_loop_level;          // recursive edits in progress
 bool minibuffer_is_selected();          // the selected window is a minibuffer's
 Lisp_Object active_minibuffer_window(); // of the innermost minibuffer, or nil
-// The Nth (from 0) event in the vector KEYS that has a screen position, or nil.
+// The Nth (from 0) event in the vector KEYS that is not a key press, or nil.
 Lisp_Object nth_mouse_event_in_keys(Lisp_Object keys, int n);
 Lisp_Object discard_input();            // what was typed, but not read yet
 void reset_auto_save_keystroke_count(); // restarts the count of keystrokes until the next auto-save
@@ -128,7 +128,7 @@ enum class change_kind {
 };
 void mark_changed_everywhere(change_kind kind);
 extern bool redisplay_is_running; // for the profiler
-void run_redisplay();             // redisplays what has changed, before a wait for input
+void run_redisplay();             // redisplays what has changed
 void mark_clip_changed_everywhere(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in,
                                   int flags);
 
@@ -161,7 +161,7 @@ void invalidate_pixel_location_caches();
 
 // ---- system/: files, processes, signals
 
-// The os_ functions succeed even if a signal interrupts their system calls.
+// The os_ functions, except os_fclose, succeed even if a signal interrupts their system calls.
 int os_open(const char* path, int flags, int mode = 0);
 int open_allowing_quit(const char* path, int flags); // quitting ends the wait for a pipe's writer
 int os_close(int descriptor);

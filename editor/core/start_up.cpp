@@ -187,7 +187,8 @@ constinit primitive start_up_primitives[] = {
 };
 
 constinit forwarded_variable start_up_variables[] = {
-    // Non-nil means that errors during start-up show no backtrace.
+    // Non-nil after an error during start-up that needs no backtrace.
+    // This variable has no effect.
     {"suppress-early-error-handler-backtrace", suppress_early_backtrace},
     // The words of the command line, starting with the program's name.
     {"command-line-args", command_line_args},

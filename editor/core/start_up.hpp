@@ -30,7 +30,7 @@ void end_if_signalled();
 
 using start_up_step = void (*)();
 struct start_up_table {
-    std::span<const start_up_step> first;    // at every start, before there is any Lisp
+    std::span<const start_up_step> first;    // at every start, before Lisp is used
     std::span<const start_up_step> undumped; // builds the Lisp world
     std::span<const start_up_step> dumped;   // uses the Lisp world in the dump
     std::span<const start_up_step> last;     // at every start

@@ -25,7 +25,7 @@ struct address_slot {
     mapped_block* block; // a mapping with this hash, or null
 };
 
-// The undumped program uses only the heap, since a dump does not include mappings.
+// Until it restarts, the undumped program uses only the heap, since a dump does not include mappings.
 enum { not_initialized, heap_only, mappings };
 static int ralloc_state = not_initialized;
 

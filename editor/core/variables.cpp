@@ -518,9 +518,9 @@ Lisp_Object built_in_variable_type(Lisp_Object symbol)
 
 // (dontusethis-set-symbol-value-handler SYMBOL HANDLER-TYPE HANDLER &optional HANDLER-ARG IGNORED)
 // Make HANDLER replace an operation on SYMBOL's value; nil removes the handler.
-// HANDLER-TYPE is one of get-value, set-value, bound-predicate, make-unbound,
-// local-predicate and make-local. HANDLER is called with SYMBOL, the list of
-// arguments, the operation, HANDLER-ARG and nil.
+// HANDLER-TYPE is set-value, make-unbound or make-local; get-value,
+// bound-predicate and local-predicate have no effect. HANDLER is called with
+// SYMBOL, the list of arguments, the operation, HANDLER-ARG and nil.
 static Lisp_Object set_symbol_value_handler(Lisp_Object symbol, Lisp_Object type,
                                             Lisp_Object handler, Lisp_Object argument, Lisp_Object)
 {

@@ -107,8 +107,7 @@ Lisp_Object follow_variable_alias(Lisp_Object symbol, Lisp_Object operation);
 Lisp_Object run_value_handler(Lisp_Object symbol, Lisp_Object operation, int count,
                               Lisp_Object* values);
 
-// 0: the variable is not buffer-local; positive: it is local in this buffer; negative: setting it would
-// make it local.
+// Positive: the variable is local in this buffer; negative: setting it would make it local; 0: neither.
 int symbol_local_status(Lisp_Object symbol, buffer* b);
 
 void kill_buffer_local_bindings(buffer* b); // except permanent ones

@@ -64,7 +64,7 @@ Lisp_Object new_weak_list(weak_list_kind kind)
     return all_weak_lists = to_lisp(record);
 }
 
-// ---- The collector's passes. They mark conses one by one: `mark' would mark the elements too
+// ---- The collector's passes. They mark conses one by one: `mark' would mark all elements
 
 static bool element_stays(weak_list_kind kind, Lisp_Object element, bool (*is_marked)(Lisp_Object))
 {
@@ -107,7 +107,7 @@ static int count_conses(Lisp_Object list)
     return before + in_circle;
 }
 
-// Each pass checks all elements again, since more may be marked by now.
+// Each pass checks the unmarked conses again, since more elements may be marked by now.
 bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mark)
 {
     bool marked_any = false;

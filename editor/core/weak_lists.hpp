@@ -17,5 +17,5 @@ Lisp_Object new_weak_list(weak_list_kind kind);
 
 // For the collector: marks the elements that weak lists must keep. Returns whether it marked anything.
 bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mark);
-// For the collector: removes all elements of weak lists that are not marked.
+// For the collector: removes all unmarked elements from weak lists.
 void weak_lists_prune(bool (*is_marked)(Lisp_Object));

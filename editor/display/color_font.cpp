@@ -1,5 +1,5 @@
 // Colour and font instances, and the specifiers that faces store them in. The console type makes
-// the instances. Each device caches them by name, and also caches failures.
+// the instances. For specifiers, each device caches them by name, and also caches failures.
 
 #include "display/color_font.hpp"
 
@@ -301,7 +301,7 @@ static Lisp_Object list_fonts(Lisp_Object pattern, Lisp_Object device)
 
 // ---- Specifiers that belong to faces
 
-// INSTANTIATOR is [FACE PROPERTY] or [FACE]. Return the specifier of FACE for PROPERTY, or for the
+// INSTANTIATOR is [FACE PROPERTY ...] or [FACE]. Return the specifier of FACE for PROPERTY, or for the
 // property that the specifier X itself sets.
 static Lisp_Object inherited_property(Lisp_Object x, Lisp_Object instantiator,
                                       const char* unattached)

@@ -80,8 +80,8 @@ inline bool is_boolean_property(face_property property)
 {
     return property >= face_property::underline && property <= face_property::reverse;
 }
-// Return the value of a face property in DOMAIN. If no font can be found, warn once and return
-// null_font_instance.
+// Return the value of a face property in DOMAIN. If even the fallback has no font, warn once and
+// return null_font_instance.
 Lisp_Object instantiate_face_property(Lisp_Object face, face_property property,
                                       Lisp_Object matchspec, Lisp_Object domain, errb_mode errb,
                                       bool no_fallback, int depth);
@@ -94,7 +94,7 @@ inline Lisp_Object face_spec(Lisp_Object f, face_property property)
 
 int face_cache_index_for_face(window* w, Lisp_Object face);
 int face_cache_index_for_extents(window* w, extent_span_view* view);
-struct font_instance* face_cache_font(window* w, int index); // updates the element first
+struct font_instance* face_cache_font(window* w, int index); // updates the font first
 void reset_face_cache(window* w);
 void mark_face_cache_not_updated(window* w); // call before the window is redrawn
 void mark_face_cache_clean(window* w);       // call after the window is redrawn

@@ -355,7 +355,8 @@ static Lisp_Object end_unfinished_frame(Lisp_Object frame);
 // (make-frame &optional PROPS DEVICE)
 // Make a frame on DEVICE, by default the selected device, and return it.
 // PROPS is a property list or an alist; see `set-frame-properties'. For
-// properties that are not in PROPS, `default-frame-plist' applies.
+// properties that are not in PROPS, `default-x-frame-plist' or
+// `default-tty-frame-plist' applies first, then `default-frame-plist'.
 Lisp_Object make_frame(Lisp_Object props, Lisp_Object device)
 {
     int depth = binding_depth();
@@ -567,8 +568,8 @@ void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool fro
     unwind_to_depth(depth);
 }
 
-// Refuse to delete the last frame of a device, because its user would lose the editor without being
-// asked about unsaved buffers.
+// Without FORCE, refuse to delete the last frame of a device: its user would lose the editor without
+// being asked about unsaved buffers.
 void delete_frame_with_last_window(frame* f, bool force)
 {
     Lisp_Object frame = to_lisp(f);
@@ -580,7 +581,8 @@ void delete_frame_with_last_window(frame* f, bool force)
 
 // (delete-frame &optional FRAME FORCE)
 // Delete FRAME, by default the selected one, and its device if that has no other frame.
-// The last visible frame is deleted only when FORCE is non-nil.
+// The last visible frame is deleted only when FORCE or
+// `allow-deletion-of-last-visible-frame' is non-nil.
 static Lisp_Object delete_frame(Lisp_Object frame, Lisp_Object force)
 {
     delete_frame_core(frame == nil ? selected_frame_or_error() : frame_argument(frame),

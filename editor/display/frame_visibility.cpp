@@ -42,7 +42,7 @@ static Lisp_Object deiconify_frame(Lisp_Object frame)
 
 // (make-frame-invisible &optional FRAME FORCE)
 // Remove FRAME, by default the selected one, from the screen.
-// Signal an error for the last visible frame, unless FORCE is non-nil.
+// Signal an error if no other frame is visible or an icon, unless FORCE is non-nil.
 static Lisp_Object make_frame_invisible(Lisp_Object frame, Lisp_Object force)
 {
     ::frame* f = resolve_frame_arg(frame);

@@ -402,8 +402,8 @@ constinit forwarded_variable late_glyph_variables[] = {
 
 constinit forwarded_variable display_table_variables[] = {
     // The display table: nil, or a vector of 256 elements, one for each character.
-    // A string, a glyph or a vector of these is shown instead of the character; nil
-    // leaves it unchanged. This is a specifier; use `set-specifier' to change it.
+    // A character, a string, a glyph or a vector of these is shown instead; nil leaves
+    // the character unchanged. This is a specifier; use `set-specifier' to change it.
     {"current-display-table", value_kind::const_specifier, &current_display_table},
 };
 

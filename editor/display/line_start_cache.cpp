@@ -305,7 +305,8 @@ bool line_start_cache_visible(window* w, int start, int position)
     return last >= index && position <= cache.lines[last].end;
 }
 
-// Return the last line shown when the window starts at START, or null if none is.
+// Return the last line shown when the window starts at START. If none is, return the cached line
+// before START, or null if there is none.
 static const line_start_cache_entry* last_visible_line(cache_use& cache, int start)
 {
     start = std::clamp(start, cache.b->begv_char, cache.b->zv_char);

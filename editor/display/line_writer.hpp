@@ -15,7 +15,7 @@
 struct font_measures {
     int ascent, descent, width;
     bool proportional; // characters differ in width
-    bool no_font;      // the face has no font: each character is drawn as "~"
+    bool no_font;      // the face has no font: each one-byte character is drawn as "~"
 };
 font_measures measure_face(window* w, int face_index);
 

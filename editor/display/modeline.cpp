@@ -25,7 +25,7 @@ struct modeline_writer {
     window* w;
     line_kind kind;
     line_writer s;
-    int length = 0; // characters so far
+    int length = 0; // bytes so far
     int wide_letters = 0;
     int elements_left = 20000; // limits formats that contain themselves
 };

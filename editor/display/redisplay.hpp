@@ -35,7 +35,7 @@ Lisp_Object redisplay_device(Lisp_Object device, Lisp_Object no_preempt);
 
 // Whether W has a question, but the selected frame uses another minibuffer.
 bool asks_for_other_frame(window* w);
-// Whether W is a minibuffer that has no question, and the selected frame uses another one.
+// Whether W is a minibuffer without a question, and its device's selected frame uses another one.
 bool is_inactive_minibuffer(window* w);
 bool minibuffers_are_synchronized(buffer* b); // inactive minibuffers also show B's text
 bool truncates_in_narrow_windows(Lisp_Object buffer);
@@ -46,7 +46,7 @@ int window_middle_pixel(window* w); // of its text area
 int middle_line_index(window* w, line_kind kind, int start, int point); // -1: none
 int middle_line_start(window* w, line_kind kind, int start, int point);
 
-// ---- Generating lines (line_generation.cpp, margins.cpp, modeline.cpp, regeneration.cpp)
+// ---- Generating lines (line_generation.cpp, modeline.cpp, regeneration.cpp)
 
 // Fill LINE, whose edges are set, with the text from START on. Return where the next line starts.
 // REST holds what did not fit on the previous line; on return, what did not fit on this one.
@@ -73,7 +73,7 @@ void draw_window_desired_lines(window* w);
 void draw_modeline(window* w);
 void redraw_line_range(window* w, screen_line* line, int start, int end); // in pixels
 // Clear the area below LINES, limited to the rows from TOP to BOTTOM unless these are -1. If BOTTOM
-// is -1, also clear the area between the frame's lowest windows and its bottom edge.
+// is -1 and W is one of the frame's lowest windows, also clear the strip below W.
 void clear_window_below_lines(window* w, screen_lines* lines, int top, int bottom);
 // Move the cursor without generating lines. Return false if that is not possible.
 bool move_cursor_in_window(window* w, int position);

@@ -512,7 +512,7 @@ screen_line* line_with_cursor(window* w)
     return nullptr;
 }
 
-// Draw a rune again that gets or loses the cursor. Terminals draw the cursor themselves.
+// Redraw a rune that gets or loses the cursor. Terminals draw the cursor themselves.
 static void redraw_cell(window* w, screen_line* line, int rune)
 {
     const screen_cell& cell = (*(*line->block_list)[0].runes)[rune];

@@ -58,7 +58,7 @@ constinit forwarded_variable redisplay_variables[] = {
     // A partly visible last line is shown only if at least this many pixels of it are visible.
     // This applies only to window systems.
     {"pixel-vertical-clip-threshold", pixel_vertical_clip_threshold, mark_clip_changed_everywhere},
-    // A glyph moves to the next line if fewer pixels than this are left for it.
+    // A glyph that does not fit moves to the next line if fewer pixels than this are left for it.
     {"pixel-horizontal-clip-threshold", pixel_horizontal_clip_threshold,
      mark_clip_changed_everywhere},
     // An element for the modelines of all windows, such as the time or the arrival of mail.
@@ -78,7 +78,7 @@ constinit forwarded_variable redisplay_variables[] = {
     {"visible-bell", visible_bell},
     // *Non-nil means do not redraw the screen when the editor resumes after being suspended.
     {"no-redraw-on-reenter", no_redraw_on_reenter},
-    // The window system that the editor was started on: `x', or nil for a terminal.
+    // The window system of the selected console: `x', or nil for a terminal.
     {"window-system", window_system},
     // The type of the device with the first frame: `x' or `tty'.
     {"initial-window-system", initial_window_system},
@@ -95,7 +95,7 @@ constinit forwarded_variable redisplay_variables[] = {
     // Functions called after a window scrolled, with the window and its new start.
     {"window-scroll-functions", window_scroll_functions},
     // Functions called when a window shows its text up to its end trigger.
-    // Their arguments are the window and the trigger, which is then removed.
+    // Their arguments are the window and the trigger, which is removed before the calls.
     {"redisplay-end-trigger-functions", redisplay_end_trigger_functions},
     // *Non-nil means the modeline counts columns from 1, not from 0.
     {"column-number-start-at-one", column_number_start_at_one},

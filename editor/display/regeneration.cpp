@@ -79,7 +79,7 @@ bool modeline_keeps_height(window* w)
 }
 
 // Put a modeline into LINES, so that its height is known when text is generated. An old modeline is
-// good enough, unless its face may have changed.
+// good enough, unless its height may have changed.
 static bool reserve_modeline(window* w, screen_lines* lines, line_kind kind)
 {
     if (!has_modeline_line(w))
@@ -142,7 +142,7 @@ static void reset_empty_caches(window* w)
         reset_glyph_cache(w);
 }
 
-// Generate lines of text until the window is full. They follow the modeline in LINES.
+// Generate lines until the window is full or the text ends. They follow the modeline in LINES.
 static void generate_text_lines(window* w, screen_lines* lines, int start, line_kind kind)
 {
     static constinit line_rest rest{};

@@ -1,6 +1,6 @@
-// A line of a window as it is drawn: blocks of runes. A rune is one character, glyph or blank.
-// Clearing an array of lines or blocks does not free the arrays in its elements: later lines reuse
-// them.
+// A line of a window as it is drawn: blocks of runes. A rune is one character, glyph, blank or
+// horizontal line. Clearing an array of lines or blocks does not free the arrays in its elements:
+// later lines reuse them.
 #pragma once
 
 #include "core/dynarr.hpp"
@@ -18,7 +18,8 @@ struct screen_cell {
     // Position in the buffer, or index from 1 in a modeline; 0: not from a text; -1: in a margin.
     int32_t text_pos;
     int32_t end_text_pos;
-    bool takes_cursor; // false for the later runes of a character, and for continuation glyphs
+    bool
+        takes_cursor; // false for the later runes of a character, and for truncation and continuation glyphs
     rune_kind kind;
     union {
         struct {

@@ -73,7 +73,7 @@ void remove_dead_locales(Lisp_Object* alist)
             alist = &cdr_of(*alist);
 }
 
-// Return a new list of the locales of TYPE that have specifications.
+// Return a new list of the locales of TYPE that have specifications. `global' needs none.
 static Lisp_Object locales_of_type(specifier* s, locale_type type)
 {
     if (type == locale_type::global)
@@ -85,8 +85,8 @@ static Lisp_Object locales_of_type(specifier* s, locale_type type)
     return nreverse(locales);
 }
 
-// Call FUNCTION(LOCALE, TYPE) for each element of the argument LOCALES. LOCALE is nil for an
-// element that means all locales of a type.
+// Call FUNCTION(LOCALE, TYPE) for each element of the argument LOCALES; for `all', once per type.
+// LOCALE is nil for all locales of TYPE.
 template <class Function> static void for_each_named_locale(Lisp_Object locales, Function function)
 {
     locales = resolve_locale_list_arg(locales);

@@ -169,7 +169,8 @@ static void recompute_tag(Lisp_Object tag, Lisp_Object predicate)
 // (define-specifier-tag TAG &optional PREDICATE)
 // Define the symbol TAG as a tag for specifications.
 // It applies to the devices for which the function PREDICATE returns non-nil, or
-// to all devices if PREDICATE is nil.
+// to all devices if PREDICATE is nil. Defining TAG again can replace its
+// predicate, but not add or remove one.
 static Lisp_Object define_specifier_tag(Lisp_Object tag, Lisp_Object predicate)
 {
     check_symbol(tag);

@@ -65,7 +65,7 @@ static void check_blank(Lisp_Object descriptor)
         refuse("duplicate keywords in toolbar button blank description", descriptor);
 }
 
-// ---- Buttons
+// ---- Buttons and toolbars
 
 static void check_glyphs(Lisp_Object glyphs, Lisp_Object descriptor)
 {

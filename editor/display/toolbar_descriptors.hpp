@@ -1,4 +1,5 @@
-// The Lisp description of toolbars: a list of vectors, one for each button or blank.
+// The Lisp description of toolbars: a list of vectors, one for each button or blank. Buttons after
+// a nil go to the other end.
 #pragma once
 
 #include "core/object.hpp"

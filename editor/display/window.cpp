@@ -189,8 +189,8 @@ static Lisp_Object window_live_p(Lisp_Object x)
 
 // (selected-window &optional DEVICE)
 // Return the selected window of DEVICE, by default the selected device.
-// If DEVICE is a frame, return the selected window of that frame. If there is no
-// selected frame, return nil.
+// If DEVICE is a frame, return the selected window of that frame. If DEVICE is nil
+// and there is no selected frame, return nil.
 Lisp_Object selected_window(Lisp_Object device)
 {
     if (device == nil && selected_frame() == nil)
@@ -299,8 +299,7 @@ static Lisp_Object set_window_dedicated_p(Lisp_Object window, Lisp_Object dedica
 
 // (select-window WINDOW)
 // Select WINDOW, its frame and their device.
-// Most editing applies to the selected window's buffer, which becomes
-// current.
+// Unless WINDOW was selected already, its buffer becomes current.
 Lisp_Object select_window(Lisp_Object window)
 {
     Lisp_Object old_window = selected_window_or_nil();

@@ -112,8 +112,8 @@ void window_modeline_spec_changed(Lisp_Object specifier, window* w, Lisp_Object 
 void reset_window_ticks(window* w);           // makes redisplay treat all its text as new
 void mark_window_for_regeneration(window* w); // also marks its frame as changed
 
-// Call FUNCTION for the leaves of FIRST and its later siblings, until it returns something other
-// than 0. Return its last result.
+// Call FUNCTION for the leaves of FIRST and its later siblings, or for all leaves of F, until FUNCTION
+// returns something other than 0. Return its last result.
 int map_window_siblings(Lisp_Object first, int (*function)(window* w, void* data), void* data);
 int map_frame_windows(frame* f, int (*function)(window* w, void* data), void* data);
 template <class Function> void for_each_window(frame* f, Function function)
@@ -142,7 +142,7 @@ void raise_window_minimums(); // sets window_min_height and window_min_width to 
 void change_window_size(window* w, int delta, bool is_width); // in lines or columns
 void clamp_frame_size(frame* f, int* rows, int* columns);
 
-// ---- Geometry, in pixels of the frame (window_geometry.cpp)
+// ---- Geometry, in pixels of the frame (window_geometry.cpp, window.cpp)
 
 // Search WINDOW, its later siblings and their descendants. Return the deepest window that contains
 // the pixel, or null.

@@ -388,8 +388,8 @@ static Lisp_Object end_restoration(Lisp_Object both) // (RESTORED . OLD)
 
 // (set-window-configuration CONFIGURATION)
 // Restore the windows to the state that CONFIGURATION describes.
-// `current-window-configuration' returns such an object. Point of the current
-// buffer does not change.
+// `current-window-configuration' returns such an object. The buffer that
+// becomes current keeps its point unless this selects another window.
 Lisp_Object set_window_configuration(Lisp_Object configuration)
 {
     if (!is<window_configuration>(configuration))

@@ -33,7 +33,7 @@ int window_character_width(window* w)
 
 // ---- The place of a window in its frame
 
-// Whether a window is at the start, or at the end, of all combinations that contain it.
+// Whether a window is first, or last, in all horizontal (or all vertical) combinations around it.
 struct place_in_combinations {
     bool first = true, last = true;
 };

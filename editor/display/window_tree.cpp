@@ -251,7 +251,7 @@ static void remove_from_parent(window* w)
 // (delete-window &optional WINDOW FORCE)
 // Delete WINDOW, by default the selected one, and give its space to a neighbour.
 // If it is the only window, delete its frame. The last frame of a device is
-// deleted only if FORCE is non-nil.
+// deleted only if FORCE or `allow-deletion-of-last-visible-frame' is non-nil.
 Lisp_Object delete_window(Lisp_Object window, Lisp_Object force)
 {
     ::window* w = window_argument(window);

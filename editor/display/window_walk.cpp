@@ -112,7 +112,8 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
 // if the minibuffer is included, those that share it. t means all frames,
 // `visible' the visible ones, 0 the visible or iconified ones, a frame only that
 // one, and any other value only the frame of WINDOW. DEVICE restricts the frames
-// to those of a device, console or console type.
+// to those of a device, console or console type; nil means the console of
+// WINDOW, and t all devices.
 Lisp_Object next_window(Lisp_Object window, Lisp_Object minibuffer, Lisp_Object all_frames,
                         Lisp_Object device)
 {
@@ -329,8 +330,8 @@ Lisp_Object for_each_window_op(window_walk_op operation, Lisp_Object object, boo
 // (get-buffer-window BUFFER &optional FRAMES DEVICE)
 // Return a window that shows BUFFER, or nil.
 // FRAMES nil means the selected frame, t all frames, `visible' the visible ones,
-// 0 the visible or iconified ones, and a frame only that one. DEVICE restricts
-// the frames as for `next-window'.
+// 0 the visible or iconified ones, and a frame only that one. DEVICE only
+// specifies on which devices the search begins, by default on all.
 Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frames, Lisp_Object device)
 {
     buffer = get_buffer(buffer);
@@ -341,7 +342,7 @@ Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frames, Lisp_Objec
 }
 
 // (get-lru-window &optional FRAMES DEVICE)
-// Return the least recently selected window, if possible one as wide as its frame.
+// Return the least recently selected window, if possible an unselected one as wide as its frame.
 // Minibuffers and dedicated windows are excluded. FRAMES and DEVICE are as for
 // `get-buffer-window'.
 static Lisp_Object get_lru_window(Lisp_Object frames, Lisp_Object device)
@@ -402,9 +403,10 @@ static Lisp_Object live_buffer_argument(Lisp_Object object)
 
 // (delete-windows-on BUFFER &optional FRAMES DEVICE)
 // Delete all windows that show BUFFER.
-// If a window is the only one on its frame, show another buffer in it instead.
+// If a window is the only one on its frame, show another buffer in it instead, or
+// delete the frame if the window is dedicated and there is another frame.
 // FRAMES nil means all frames, a frame only that one, and any other value the
-// selected frame. DEVICE restricts the frames as for `next-window'.
+// selected frame. DEVICE is as for `get-buffer-window'.
 static Lisp_Object delete_windows_on(Lisp_Object buffer, Lisp_Object frames, Lisp_Object device)
 {
     if (!is_frame(frames))
@@ -417,6 +419,8 @@ static Lisp_Object delete_windows_on(Lisp_Object buffer, Lisp_Object frames, Lis
 
 // (replace-buffer-in-windows BUFFER)
 // Show another buffer in all windows that show BUFFER.
+// If such a window is dedicated and the only one on its frame, delete the frame
+// instead, if there is another one.
 static Lisp_Object replace_buffer_in_all_windows(Lisp_Object buffer)
 {
     if (buffer != nil)
@@ -428,7 +432,7 @@ static Lisp_Object replace_buffer_in_all_windows(Lisp_Object buffer)
 void replace_buffer_in_windows(Lisp_Object buffer)
 {
     replace_buffer_in_all_windows(buffer);
-    // The walk skips minibuffer windows that are not in use.
+    // The walk skips minibuffer windows.
     for_every_frame([buffer](frame* f) {
         window* w = f->minibuf_win == nil ? nullptr : as<window>(f->minibuf_win);
         if (!w || w->shown_buffer != buffer)

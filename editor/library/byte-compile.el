@@ -1,8 +1,8 @@
 ;;; byte-compile.el --- compiling Lisp forms and functions
 
-;; The name of each special form has the property `byte-compile': a function that writes the form's instructions
-;; (bytecode.el). Its arguments are the form and UNUSED. If UNUSED is nil, the code leaves the value of the form on the
-;; stack, otherwise nothing. To add another form to the compiler, give its name this property.
+;; The name of each special form but `quote' has the property `byte-compile': a function that writes the form's
+;; instructions (bytecode.el). Its arguments are the form and UNUSED. If UNUSED is nil, the code leaves the value of the
+;; form on the stack, otherwise nothing. To add another form to the compiler, give its name this property.
 
 (require 'bytecode)
 

@@ -1,9 +1,9 @@
 ;;; debugger.el --- examining a Lisp program where it stopped
 
-;; The evaluator calls `debug' for an error that `debug-on-error' names, at the end of a call that
-;; `backtrace-debug' marked, and before the next call after `debug-on-next-call' was set. `debug' shows the
-;; active calls in a recursive edit, which a throw to `debugger' ends. The value that `debug' returns replaces
-;; the error or the value of the call.
+;; The evaluator calls `debug' for a condition that `debug-on-error', `debug-on-signal' or `debug-on-quit' selects,
+;; before and after the next call once `debug-on-next-call' is set, and at the end of a call that `backtrace-debug'
+;; marked. `debug' shows the active calls in a recursive edit, which a throw to `debugger' ends. The value that
+;; `debug' returns replaces the error or the value of the call.
 
 (defvar debugger-mode-map (make-sparse-keymap 'debugger-mode-map)
   "Keys of the buffer that shows the active calls.")

@@ -61,7 +61,7 @@ The first REGEXP that matches the string decides.")
     (set-console-type-image-conversion-list
      type (if (eq type 'x) (append (nreverse pictures) text) text))))
 
-;; ---- The glyphs that redisplay draws in text
+;; ---- The predefined glyphs
 
 (dolist (entry '((truncation-glyph . "$")
                  (continuation-glyph . "\\")

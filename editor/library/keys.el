@@ -1,4 +1,4 @@
-;;; keys.el --- the keys that work everywhere
+;;; keys.el --- the keys that work everywhere, and those of the Lisp modes
 
 (defvar global-map (current-global-map) "The keys that work everywhere.")
 (defvar ctl-x-map (make-keymap 'ctl-x-map) "Keys that follow C-x.")
@@ -97,7 +97,7 @@ Menus and help texts show the keys of `global-map' itself, which work on all ter
   (dolist (entry key-substitutes)
     (define-key keymap (vector (car entry)) (vector (cdr entry)))))
 
-;; ---- The keys after prefixes
+;; ---- The keys after prefixes, and those of the Lisp modes
 
 (define-keys ctl-x-map
   '("\C-b" list-buffers           "\C-c" save-buffers-kill-quill  "\C-e" eval-last-sexp

@@ -101,7 +101,7 @@ So searches, and motions to an end of the buffer, extend an active region."
   (interactive "p")
   (push-mark (save-excursion (forward-word count) (point)) nil t))
 
-;; ---- The active region. Native code calls these functions
+;; ---- The active region. Native code calls these functions, except `zquill-activate-region'
 
 (defun zquill-activate-region ()
   "Make the region active and highlight it, if `zquill-regions' is non-nil and there is a mark."

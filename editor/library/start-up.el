@@ -138,8 +138,8 @@ Remove its arguments from `command-line-args-left'."
 (defun command-error (condition)
   "Report the error CONDITION, which ended a command."
   ;; Discard input after an unknown key, which may have sent more bytes, and after a C-g that has interrupted a
-  ;; command, which never becomes `last-input-char'. Keep input after other quits: a key from another terminal that has
-  ;; ended a question waits in `unread-command-events'.
+  ;; command. Such a C-g never becomes `last-input-char'. Keep input after other quits: a key on another terminal may
+  ;; have ended a question, and waits in `unread-command-events'.
   (if (or (eq (car condition) 'undefined-keystroke-sequence)
           (and (eq (car condition) 'quit) (not (eq last-input-char ?\C-g)) (null unread-command-events)))
       (discard-input)

@@ -164,7 +164,8 @@ static Lisp_Object backtrace_debug(Lisp_Object level, Lisp_Object flag)
 }
 
 // (interactive-p)
-// Return t if the calling function was called directly by `call-interactively'.
+// Return t if `call-interactively' called the calling function directly.
+// In batch mode and during a keyboard macro, return nil.
 Lisp_Object interactive_p()
 {
     if (noninteractive || symbol_value_or_nil(symbols.executing_macro) != nil)

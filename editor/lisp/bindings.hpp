@@ -7,8 +7,7 @@
 //     ...
 //     return unwind_to_depth(depth, result);
 //
-// Handlers run before C++ destructors. So destructors in this program only free memory or close descriptors;
-// a handler restores everything that Lisp can see.
+// Handlers run before C++ destructors. So handlers, not destructors, restore everything that Lisp can see.
 #pragma once
 
 #include "core/variables.hpp"

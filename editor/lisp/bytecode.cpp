@@ -258,7 +258,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         int low = next_byte();
         return low | next_byte() << 8;
     };
-    // Opcodes come in groups of eight: the operand is 0 to 5, the next byte, or the next two bytes.
+    // The opcodes 8 to 47 come in groups of eight: the operand is 0 to 5, the next byte, or the next two bytes.
     auto grouped_operand = [&](int opcode) {
         int low = opcode & 7;
         return __builtin_expect(low < 6, 1) ? low : low == 6 ? next_byte() : next_two_bytes();
@@ -275,7 +275,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         return int(pc - text) + offset;
     };
 
-    // push_variable and pop_variable return false, and do nothing, if the value is not stored in the symbol.
+    // push_variable and pop_variable return false, and do nothing, if symbol_value() or set() is needed.
     auto push_variable = [&](Lisp_Object symbol) {
         if (__builtin_expect(!has_ordinary_value(symbol), 0))
             return false;
@@ -494,7 +494,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
             continue;
         }
 
-        // All other instructions may run Lisp.
+        // Most other instructions may run Lisp.
         value_stack_top = top + 1;
         switch (opcode) {
         case 8 ... 15: // varref

@@ -130,7 +130,7 @@ constinit forwarded_variable debugger_variables[] = {
     {"stack-trace-on-error", stack_trace_on_error},
     // *Like `stack-trace-on-error', but also for errors that are handled.
     {"stack-trace-on-signal", stack_trace_on_signal},
-    // The function that enters the debugger; it is called with a list that describes the reason.
+    // The function that enters the debugger; its arguments describe the reason.
     {"debugger", debugger},
 };
 

@@ -163,7 +163,7 @@ Lisp_Object read_object_from_doc_file(Lisp_Object reference)
 
 // ---- Documentation of functions and properties
 
-// DOC is a string, or a reference to a text in a file.
+// Returns nil if DOC is neither a string nor a reference to a text in a file.
 static Lisp_Object text_of(Lisp_Object doc)
 {
     if (is_string(doc))

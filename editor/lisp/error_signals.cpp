@@ -1,5 +1,4 @@
-// The functions for signalling errors (errors.hpp). Each one checks the requested behaviour, builds the
-// error's data, and signals.
+// The functions for signalling errors (errors.hpp).
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"

@@ -1,6 +1,6 @@
-// The evaluator. `eval' and `funcall' are the editor's most frequently executed code. So a single test covers
-// everything that may be due before a call, arguments are evaluated directly onto the value stack, and
-// normally no destructor runs.
+// The evaluator. `eval' and `funcall' are the editor's most frequently executed code. So a single test before a
+// call covers signals, quits and garbage collection, arguments are evaluated directly onto the value stack,
+// and normally no destructor runs.
 
 #include "lisp/eval.hpp"
 
@@ -520,6 +520,7 @@ void load_autoload_definition(Lisp_Object form, Lisp_Object symbol)
 
 // (autoload FUNCTION FILE &optional DOCSTRING INTERACTIVE TYPE)
 // Define FUNCTION to be loaded from FILE when it is first called.
+// Do nothing if FUNCTION already has a definition other than an autoload.
 // INTERACTIVE is non-nil for a command. TYPE is `macro' or t for a macro.
 static Lisp_Object autoload(Lisp_Object function, Lisp_Object file, Lisp_Object docstring,
                             Lisp_Object interactive, Lisp_Object type)

@@ -36,8 +36,8 @@ void begin_undoable_load();
 Lisp_Object byte_code(Lisp_Object instructions, Lisp_Object constants, Lisp_Object stack_depth);
 Lisp_Object fetch_bytecode(Lisp_Object function);
 
-// Signals `error' if the native stack is nearly used up. Everything that recurses over user data calls it:
-// the evaluator, the reader, the printer.
+// Signals `error' if the native stack is nearly used up. For code that recurses over user data without a limit of
+// its own, such as the evaluator and the reader.
 void check_native_stack();
 // Whether there is too little stack left even for clean-up forms.
 bool native_stack_is_used_up();

@@ -59,7 +59,7 @@ static bool is_place(Lisp_Object x)
 
 // (interactive &optional ARGS)
 // Specify that the function is a command, and how to get its arguments.
-// This must be the first form in the function's body. ARGS is a form whose value
+// This must be a top-level form of the function's body. ARGS is a form whose value
 // is the list of arguments, or a string with one line for each argument: a code
 // letter and the prompt. In a prompt, the first %s is replaced by the first
 // argument, and so on.
@@ -287,7 +287,7 @@ static void read_symbol(interactive_call& call)
 
 struct code_letter {
     char letter;
-    bool asks; // if so, the command is recorded in the history
+    bool asks; // if so, the command is recorded in the history; false for numbers
     argument_reader read;
 };
 
@@ -498,8 +498,9 @@ static void check_keys(Lisp_Object keys)
 // (call-interactively FUNCTION &optional RECORD-FLAG KEYS)
 // Call the command FUNCTION with the arguments specified by its `interactive' form.
 // Record the call in `command-history' if RECORD-FLAG is non-nil or the user was
-// asked for an argument. If RECORD-FLAG is `lambda', return the list of
-// arguments instead. KEYS is a vector of the events that invoked the command.
+// asked for an argument, except by the code letters n and N. If RECORD-FLAG is
+// `lambda', return the list of arguments instead. KEYS is a vector of the events
+// that invoked the command.
 static Lisp_Object call_interactively(Lisp_Object function, Lisp_Object record, Lisp_Object keys)
 {
     check_keys(keys);
@@ -563,10 +564,10 @@ constinit primitive interactive_primitives[] = {
 constinit forwarded_variable interactive_variables[] = {
     // The raw prefix argument of the running command.
     {"current-prefix-arg", current_prefix_arg},
-    // The commands that asked for arguments, newest first, as forms that would repeat them.
+    // The commands recorded by `call-interactively', newest first, as forms that would repeat them.
     {"command-history", command_history},
     // A debugger can keep its state for the running command here.
-    // Each command begins with nil.
+    // Commands whose `interactive' specification is a string begin with nil.
     {"command-debug-status", command_debug_status},
 };
 

@@ -431,7 +431,7 @@ static void load_stream(Lisp_Object stream, int descriptor, Lisp_Object file, Li
 }
 
 // (load-internal FILE &optional NOERROR NOMESSAGE NOSUFFIX)
-// Load the Lisp file FILE, found in `load-path' with ".elc" or ".el" added to its name.
+// Load the Lisp file FILE, found in `load-path' with ".elc", ".el" or nothing added to its name.
 // Return t. If there is no such file, signal an error, or if NOERROR is non-nil
 // return nil. NOMESSAGE suppresses messages, NOSUFFIX the added suffixes.
 Lisp_Object load_internal(Lisp_Object file, Lisp_Object noerror, Lisp_Object nomessage,
@@ -566,7 +566,7 @@ constinit forwarded_variable loader_variables[] = {
     {"load-read-function", load_read_function},
     // Non-nil means read documentation strings when a file is loaded, not when they are needed.
     {"load-force-doc-strings", load_force_doc_strings},
-    // The directory of the sources from which this program was built.
+    // The directory of the editor's sources; nil unless you set it.
     {"source-directory", source_directory},
     // The values printed by `eval-buffer' and `eval-region', the latest first.
     {"values", values},

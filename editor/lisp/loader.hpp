@@ -18,5 +18,5 @@ extern int load_in_progress; // the number of active loads
 extern Lisp_Object load_path;
 extern Lisp_Object load_file_name;
 extern Lisp_Object current_load_list;
-void close_files_being_loaded();      // in a child process; system/child.cpp uses closefrom instead
+void close_files_being_loaded();      // not called: system/child.cpp uses closefrom instead
 Lisp_Object loaded_file_annotation(); // for functions defined by the file being loaded

@@ -37,6 +37,7 @@ static constinit struct {
 // ---- Numbers
 
 // Accepts "%.", a precision of at most 16 and a conversion letter, so that the result always fits.
+// A precision of 0 needs the letter e or E.
 static bool is_float_format(Lisp_Object x)
 {
     if (!is_string(x))
@@ -454,11 +455,12 @@ constinit primitive printer_primitives[] = {
 };
 
 constinit forwarded_variable printer_variables[] = {
-    // The format for floats: "%." with a precision and one of e, f and g.
-    // nil means 16 significant digits. To read back every float exactly, use
-    // "%.16e", which has 17.
+    // The format for floats: "%." with a precision and one of e, f, g, E and G.
+    // The precision is at most 16; 0 needs e or E. nil means 16 significant digits.
+    // To read back every float exactly, use "%.16e", which has 17.
     {"float-output-format", float_output_format},
     // *The maximum number of elements of a list or vector to print; nil means all.
+    // For lists, 0 means all, too.
     {"print-length", print_length},
     // The maximum number of characters of a string to print; nil means all.
     {"print-string-length", print_string_length},

@@ -143,7 +143,7 @@ static void push_handler_function(Lisp_Object handler)
 }
 
 // (call-with-condition-handler HANDLER FUNCTION &rest ARGS)
-// Call FUNCTION with ARGS, and call HANDLER with each condition that is signalled meanwhile.
+// Call FUNCTION with ARGS, and call HANDLER with each condition that FUNCTION signals but does not handle.
 // When HANDLER returns, the search for a handler goes on.
 static Lisp_Object call_with_condition_handler(int count, Lisp_Object* arguments)
 {

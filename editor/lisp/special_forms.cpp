@@ -1,4 +1,4 @@
-// The special forms: primitives whose arguments are not evaluated.
+// The special forms, whose arguments are not evaluated; also `user-variable-p' and `macroexpand-internal'.
 
 #include "core/allocate.hpp"
 #include "core/data.hpp"

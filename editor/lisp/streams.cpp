@@ -184,8 +184,8 @@ int lstream_flush_pending_output(lstream* stream)
     return stream->imp->flusher ? stream->imp->flusher(stream) : 0;
 }
 
-// Accepts all data: if flushing makes no room, because the writer would block or the stream is unbuffered,
-// the buffer grows beyond its block size.
+// Accepts all data unless writing fails. If flushing makes no room, because the writer would block or the stream is
+// unbuffered, the buffer grows beyond its block size.
 static int write_block(lstream* stream, const unsigned char* data, int size)
 {
     check_writable(stream);

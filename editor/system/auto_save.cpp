@@ -259,8 +259,8 @@ static Lisp_Object expanded_list_file_name()
 
 // (do-auto-save &optional NO-MESSAGE CURRENT-ONLY)
 // Auto-save every buffer that was changed since it was last saved or auto-saved.
-// Buffers without an auto-save file are left out. With NO-MESSAGE, show no
-// messages; with CURRENT-ONLY, only save the current buffer.
+// Buffers without an auto-save file are left out. With NO-MESSAGE, only report
+// failures; with CURRENT-ONLY, only save the current buffer.
 Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
 {
     int depth = binding_depth();

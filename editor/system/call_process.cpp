@@ -131,7 +131,7 @@ static void insert_program_output(int descriptor, Lisp_Object target, bool displ
 // Run PROGRAM with the arguments ARGS, which are strings, and wait for it to end.
 // Its input comes from the file INFILE; nil means that there is none. A list
 // (FILE DIRECTORY) means a file that is alone in a directory, and both are
-// deleted as soon as it is open. The program's output is inserted into BUFFER
+// deleted once the file is open. The program's output is inserted into BUFFER
 // at point: a buffer or its name, t for the current buffer, nil to drop it, or
 // 0 to drop it and not wait for the program. BUFFER may also be (REAL-BUFFER
 // STDERR), where STDERR tells what happens to error messages: t puts them with

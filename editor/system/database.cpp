@@ -166,7 +166,7 @@ static Lisp_Object database_type(Lisp_Object x)
 }
 
 // (database-subtype DATABASE)
-// Return the kind of DATABASE within its type, or nil.
+// Return nil: the type `dbm' has no subtypes.
 static Lisp_Object database_subtype(Lisp_Object x)
 {
     check_database(x);

@@ -134,7 +134,7 @@ constinit forwarded_variable environment_variables[] = {
     {"prefix-directory", prefix_directory},
     // *The shell that runs commands given as text.
     {"shell-file-name", shell_file_name},
-    // The directory of the manuals that come with the editor, or nil.
+    // The editor neither sets nor uses this.
     {"configure-info-directory", configure_info_directory},
 };
 

@@ -74,7 +74,7 @@ static Lisp_Object file_writable_p(Lisp_Object name)
     });
 }
 
-// ---- Types
+// ---- Types and attributes
 
 std::string symlink_text(const char* path)
 {
@@ -141,7 +141,7 @@ static Lisp_Object file_accessible_directory_p(Lisp_Object name)
 //     attributes last changed; these times are (HIGH LOW);
 //  7. its size in bytes, -1 if that is too large a number;
 //  8. its permissions, a string of ten characters as in "-rw-r--r--";
-//  9. t if a new file in its place would get another group;
+//  9. t if its group is not the editor's;
 // 10. its number on the device; 11. the number of the device. Numbers too
 // large for an integer lose their upper bits.
 static Lisp_Object file_attributes(Lisp_Object name)

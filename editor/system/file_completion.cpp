@@ -44,7 +44,7 @@ static bool has_ignored_extension(const string& name)
 }
 
 // Calls FUNCTION with each name in DIRECTORY that begins with TYPED. Names of directories get a slash. SKIP_IGNORED
-// leaves out names with ignored extensions.
+// leaves out files with ignored extensions, "." and "..", and names that `completion-regexp-list' rejects.
 template <class Function>
 static void for_each_match(Lisp_Object directory_name, const string& typed, bool skip_ignored,
                            Function function)

@@ -1,4 +1,4 @@
-// File errors. Their data are the operation, the system's error text, and the file names.
+// File errors. Their data are the operation, usually the reason, and the file names.
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"

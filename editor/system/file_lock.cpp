@@ -1,6 +1,6 @@
 // Lock files show which files are being changed by an editor.
 //
-// The name of a lock file is that of the file, with "!" for each slash. It contains the process id of the
+// A lock file has the name of the locked file, with "!" for each slash, and contains the process id of the
 // editor. The superlock is one more file, which exists while an editor takes over or removes a lock.
 
 #include "core/allocate.hpp"
@@ -169,7 +169,7 @@ static void take_superlock(const string& path)
             attempt == longest_seconds * attempts_per_second)
             return;
         uses_superlock = false;
-        // Reading the directory refreshes what a network file system has cached.
+        // Opening the directory refreshes what a network file system has cached.
         open_directory{name_text(lock_directory)};
         timespec rest{0, 1000000000 / attempts_per_second};
         nanosleep(&rest, nullptr);

@@ -36,8 +36,8 @@ constinit primitive handler_primitives[] = {
 constinit forwarded_variable handler_variables[] = {
     // Functions that handle operations on certain files: ((REGEXP . HANDLER) ...).
     // If REGEXP matches the name of the file, HANDLER is called with the name of the
-    // operation and its arguments. It can bind `inhibit-file-name-handlers' to run
-    // the operation as usual.
+    // operation and its arguments. To run the operation as usual, HANDLER can bind
+    // `inhibit-file-name-handlers' and `inhibit-file-name-operation'.
     {"file-name-handler-alist", file_name_handler_alist},
     // File-name handlers that are not used for `inhibit-file-name-operation'.
     {"inhibit-file-name-handlers", inhibit_handlers},

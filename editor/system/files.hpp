@@ -38,7 +38,7 @@ Lisp_Object directory_file_name(Lisp_Object name);
 Lisp_Object unhandled_file_name_directory(Lisp_Object name); // where a subprocess can work
 Lisp_Object expand_and_strip_dir_slash(Lisp_Object name, Lisp_Object directory);
 std::string random_name_end();                           // six characters
-std::string unused_file_name(const std::string& prefix); // PREFIX and such an end
+std::string unused_file_name(const std::string& prefix); // PREFIX and six random characters
 constexpr size_t longest_file_name = 1023;
 
 // ---- What a file is (file_attributes.cpp)
@@ -58,7 +58,8 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
 Lisp_Object verify_visited_file_modtime(Lisp_Object buffer);
 Lisp_Object file_locked_p(Lisp_Object name); // t: this program has locked it
 void take_file_lock_to_write(Lisp_Object truename);
-// Until the returned descriptor is closed, no other editor writes a file in the directory of PATH.
+// Until the returned descriptor is closed, other editors wait, but not for long, before they save a file in the
+// directory of PATH.
 int take_turn(const char* path);
 
 // A hash of a text, which may be added in parts of any size.

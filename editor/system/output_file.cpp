@@ -1,4 +1,4 @@
-// Replaces the text of a file. If that fails, the old text stays.
+// Replaces the text of a file. If that fails, the old text stays, unless it had to be written over.
 
 #include "system/output_file.hpp"
 
@@ -429,7 +429,7 @@ bool output_file::finish(bool forced)
 void output_file::give_up()
 {
     give_up_beside();
-    // Nothing was overwritten yet: drop the space that was reserved after the old text.
+    // If nothing was overwritten yet, drop the space that was reserved after the old text.
     if (in_place && descriptor >= 0 && lseek(descriptor, 0, SEEK_CUR) == 0) [[maybe_unused]]
         int result = ftruncate(descriptor, old.st_size);
     in_place = false;

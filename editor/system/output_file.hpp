@@ -9,8 +9,8 @@
 bool is_mount_point(const char* path);
 
 // The new text is written to a new file beside the old one. That file then gets the old one's name, owner,
-// permissions and attributes. The old file is written over instead if it has other names or another owner, is not a
-// regular file, or is being written by another program.
+// permissions and attributes. If that is not possible, the old file is written over instead, for example if it has
+// other names, is not a regular file, or is being written by another program.
 class output_file {
     owned_descriptor directory{-1}, descriptor{-1};
     std::string name;    // in the directory, or the whole path
@@ -30,7 +30,7 @@ public:
     // their text stays.
 
     // Opens the file that PATH leads to, or a new one with MODE. With IS_TRUE_NAME, it is an error if PATH contains a
-    // symbolic link: another user may have put it there to redirect the text.
+    // symbolic link, except below /proc: another user may have put the link there to redirect the text.
     bool create(const char* path, int mode, bool is_true_name = false);
     // Opens a new file that replaces PATH, even if that is a link. The users who can read it are those who can read
     // the open file LIKE; -1: only the owner.

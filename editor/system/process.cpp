@@ -1,4 +1,4 @@
-// The records of processes, and starting subprocesses. Two pipes connect each with the editor.
+// The records of processes, and starting subprocesses. Two pipes connect each subprocess with the editor.
 
 #include "system/process.hpp"
 
@@ -439,7 +439,7 @@ constinit primitive process_primitives[] = {
 };
 
 constinit forwarded_variable process_variables[] = {
-    // Non-nil means to remove a process from the list of processes once its end was reported.
+    // Non-nil means to remove a process from the list of processes when its end is reported.
     {"delete-exited-processes", delete_exited_processes},
     // This has no effect: subprocesses are always connected by pipes.
     {"process-connection-type", process_connection_type},

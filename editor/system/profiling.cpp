@@ -111,7 +111,7 @@ static Lisp_Object stop_profiling()
 }
 
 // (get-profiling-info)
-// Return the counts since `start-profiling': ((FUNCTION . COUNT) ...).
+// Return the counts since the last `clear-profiling-info': ((FUNCTION . COUNT) ...).
 // Instead of a function there may be a string that describes what else the editor
 // was doing.
 static Lisp_Object get_profiling_info()

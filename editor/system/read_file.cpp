@@ -118,7 +118,7 @@ static common_text compare_with_file(const file_read& file, int descriptor, int 
 }
 
 // Returns how many of the SIZE bytes after FROM form whole letters. Only these stay: markers in the deleted text move
-// to their end, which must not be inside a letter.
+// to its start, which must not be inside a letter.
 static int size_of_head_letters(const buffer* b, int from, int size)
 {
     char last[longest_letter];

@@ -1,5 +1,5 @@
-// Signals. Handlers only set flags and wake the event loop. The quit check, which every long loop
-// calls, acts on the flags.
+// Signals. Most handlers only set flags and wake the event loop. The quit check, which every long
+// loop calls, acts on the flags.
 //
 // There is one interval timer. It serves the earliest asynchronous timeout, or interrupts a blocking
 // system call after some seconds.
@@ -75,8 +75,8 @@ void install_fatal_signal_handlers()
     // Without this signal, writing a file that gets too large is only an error, as on a full disk.
     install_signal_handler(SIGXFSZ, SIG_IGN);
     prepare_ending_signals();
-    // A batch run keeps ignoring the signals that `nohup' or the shell made it ignore. Other runs without a
-    // terminal keep ignoring SIGHUP only. With a terminal, SIGINT gets another handler later.
+    // A batch run keeps ignoring the signals that `nohup' or the shell made it ignore. Other runs keep
+    // ignoring SIGHUP only, if they have no terminal. They give SIGINT another handler later.
     auto may_stay_ignored = [](int signal_number) {
         return noninteractive || (signal_number == SIGHUP && !isatty(STDIN_FILENO));
     };
@@ -133,7 +133,7 @@ void cancel_async_timeout(int id)
         rearm_async_timer();
 }
 
-// Until unblock_async_interrupts, no timer runs out and terminals do not signal input. The calls nest.
+// Until unblock_async_interrupts, the timer serves no timeouts and terminals do not signal input. The calls nest.
 static void block_async_interrupts()
 {
     if (interrupt_handlers_installed)

@@ -185,8 +185,9 @@ constinit forwarded_variable sound_variables[] = {
     // *The sounds of the bell: ((NAME . DESCRIPTION) ...).
     // NAME says when it rings. A DESCRIPTION is a list of the properties :volume,
     // :pitch, :duration and :sound. The last one names another sound, which gives
-    // the missing properties. (VOLUME . SOUND) is short for :volume and :sound. The
-    // entry `default' is for all names without an entry.
+    // the pitch and duration, and the volume if there is no :volume.
+    // (VOLUME . SOUND) is short for :volume and :sound. The entry `default' is for
+    // all names without an entry.
     {"sound-alist", sound_alist},
     // Non-nil means to wait for each sound to end.
     // It has no effect on the bell.

@@ -1,4 +1,4 @@
-// System calls that continue after an interrupting signal.
+// System calls, which continue after an interrupting signal; times; random numbers.
 
 #include "core/quit.hpp"
 #include "core/services.hpp"
@@ -194,7 +194,7 @@ void process_times_since_start(double* user, double* system, double* real)
             double(clock.tv_usec - start.clock.tv_usec) / 1e6;
 }
 
-// ---- Random names
+// ---- Random numbers
 
 void seed_random_generator(int seed)
 {

@@ -15,7 +15,7 @@ static int twelve_hour(int hour)
     return hour % 12 ? hour % 12 : 12;
 }
 
-// Week 1 is the first week that begins in the year; the days before it are in week 0.
+// Week 1 is the first week that begins after 1 January; the days before it are in week 0.
 static int week_of_year(const tm& time, int weekday)
 {
     int first_day = time.tm_yday - weekday;

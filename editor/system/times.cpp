@@ -99,12 +99,12 @@ static Lisp_Object current_process_time()
 // (format-time-string FORMAT-STRING &optional TIME)
 // Return FORMAT-STRING with its %-sequences replaced by parts of TIME.
 // If TIME is nil, it is the current time.
-//   %Y year, %y without its century, %C century;  %B month, %b abbreviated, %m number;
+//   %Y year, %y without its century, %C century;  %B month, %b or %h abbreviated, %m number;
 //   %d day, %e with a blank for a leading zero, %j day of the year;  %A weekday, %a abbreviated, %w number;
 //   %U week of the year if weeks start on Sunday, %W if they start on Monday;
 //   %H hour, %k with a blank for a leading zero, %I and %l on a 12-hour clock, %p AM or PM;  %M minute, %S second;
 //   %Z time zone, %s seconds since 1970;  %n newline, %t tab, %% percent sign;
-//   %D is %m/%d/%y, %R is %H:%M, %T is %H:%M:%S, %r is %I:%M:%S %p, %c is %a %b %d %H:%M:%S %Z %Y.
+//   %D and %x are %m/%d/%y, %R is %H:%M, %T and %X are %H:%M:%S, %r is %I:%M:%S %p, %c is %a %b %d %H:%M:%S %Z %Y.
 // Numbers are padded with zeros; with `_' after the %, with blanks; with `-',
 // not at all.
 static Lisp_Object format_time_string(Lisp_Object format, Lisp_Object time)

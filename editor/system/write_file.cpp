@@ -59,7 +59,7 @@ static void annotate(written_text& text, Lisp_Object function, Lisp_Object forma
         text.end = box_int(current_buffer_record->zv_char);
         text.annotations = nil;
     }
-    length(found); // signals an error unless it is a list
+    length(found); // signals an error unless it is a sequence
     auto order = [](Lisp_Object later, Lisp_Object earlier, Lisp_Object) {
         return car_less_than_car(later, earlier) == nil ? -1 : 1;
     };
@@ -271,7 +271,7 @@ static void report_written_file(Lisp_Object filename, Lisp_Object visit, Lisp_Ob
 }
 
 // (write-region-internal START END FILENAME &optional APPEND VISIT LOCKNAME)
-// Write the text between START and END to FILENAME as it is, without a final newline.
+// Write the text between START and END to FILENAME, and add no final newline.
 // START may also be a string to write, or nil for the whole buffer. With APPEND,
 // add the text to the end of the file. If VISIT is t, the buffer visits FILENAME
 // from now on and counts as saved; if it is a string, it names the file to visit.
@@ -369,7 +369,7 @@ constinit forwarded_variable writing_variables[] = {
     // Each is called with the start and the end of the text and returns a list of
     // pairs (POSITION . STRING), sorted by POSITION: STRING is written before the
     // character at POSITION. A function may also make another buffer current;
-    // then the whole text of that buffer is written, and the buffer is killed
+    // then the accessible text of that buffer is written, and the buffer is killed
     // unless it visits a file.
     {"write-region-annotate-functions", annotate_functions},
     // While one of `write-region-annotate-functions' runs: what the earlier ones returned.

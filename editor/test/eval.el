@@ -1,4 +1,4 @@
-;; Evaluation: calls, special forms, bindings, catches, conditions.
+;; Evaluation and hooks.
 
 ;; ---- Calls
 

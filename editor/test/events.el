@@ -1,4 +1,4 @@
-;; Events: conversion to and from keys and characters, printing, copying, and the reuse of their records.
+;; Events, the reuse of their records, and dribble files.
 
 (defun key (character &rest more) (apply 'character-to-event character nil nil more))
 (defun parts (event) (list (event-key event) (event-modifiers event)))

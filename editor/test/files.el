@@ -2,7 +2,7 @@
 
 (defun visit (name)
   (set-buffer (get-buffer-create (concat "visiting " name)))
-  (setq buffer-undo-list t)             ; avoids a question when the buffer is killed
+  (setq buffer-undo-list t)
   (insert-file-contents-internal name t))
 
 (defun outcome (form) (condition-case e (eval form) (error e)))

@@ -10,8 +10,8 @@ from collection import PATIENCE, FolderTest, program, wait_until
 from screen import Terminal
 from session import keys
 
-# A terminal that can do little: no bell, no clearing of lines, its reverse video takes up room, and it scrolls when
-# its last cell is written. Some of its keys send the beginning of what other keys send on other terminals.
+# A terminal that can do little: it cannot clear lines, its reverse video takes up room, and it scrolls when its last
+# cell is written. Some of its keys send the beginning of what other keys send on other terminals.
 POOR = r"""poor|a poor terminal, am, cols#40, lines#9, xmc#1, cup=\E[%i%p1%d;%p2%dH, clear=\E[H\E[J,
  smso=\E[7m, rmso=\E[27m, bold=\E[1m, sgr0=\E[m, kf0=\EX, khome=\EH, kich1=\EI, kf42=\E[[,"""
 
@@ -41,7 +41,7 @@ class Terminals(FolderTest):
         return self.terminal.output[before:]
 
     def cells(self, row):
-        """Divide ROW where its attributes change, and return the parts: (text, attribute numbers...)."""
+        """Return the parts of ROW with equal attributes, except plain blanks: (text, attribute numbers...)."""
         runs = []
         for character, attributes in self.terminal.screen.cells[row]:
             if not runs or set(runs[-1][1:]) != attributes:

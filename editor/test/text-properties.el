@@ -1,4 +1,4 @@
-;; Text properties: joining, splitting, removing and copying runs.
+;; Text properties.
 
 (defun runs (property &optional object)
   "Return the runs of text with PROPERTY, as (START END VALUE)."

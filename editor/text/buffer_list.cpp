@@ -218,7 +218,7 @@ static Lisp_Object make_indirect_buffer(Lisp_Object, Lisp_Object)
     signal_error_formatted("make-indirect-buffer not yet implemented, oops");
 }
 
-// N if NAME is BASE followed by <N>, else 0.
+// N if NAME is BASE followed by <N> and N is at least 2, else 0.
 static int suffix_number(const lisp_string& base, const lisp_string& name)
 {
     if (name.size <= base.size || std::memcmp(name.data, base.data, size_t(base.size)) != 0)
@@ -231,7 +231,7 @@ static int suffix_number(const lisp_string& base, const lisp_string& name)
 
 // (generate-new-buffer-name NAME &optional IGNORE)
 // Return a name that no buffer has: NAME, or NAME followed by <2>, <3> and so on.
-// The name IGNORE is accepted even if a buffer has it.
+// A name with a number is also accepted if it is IGNORE.
 static Lisp_Object generate_new_buffer_name(Lisp_Object name, Lisp_Object ignore)
 {
     check_string(name);
@@ -294,8 +294,8 @@ static Lisp_Object buffer_dedicated_frame(Lisp_Object buffer)
 }
 
 // (set-buffer-dedicated-frame BUFFER FRAME)
-// Make FRAME the only frame that shows BUFFER; nil removes this restriction.
-// Return FRAME.
+// Record that FRAME is reserved for showing BUFFER; nil means that no frame is.
+// The editor itself ignores this. Return FRAME.
 static Lisp_Object set_buffer_dedicated_frame(Lisp_Object buffer, Lisp_Object frame)
 {
     ::buffer* b = buffer_from_arg(buffer, false);
@@ -450,9 +450,10 @@ static Lisp_Object buffer_list(Lisp_Object frame)
 
 // (other-buffer &optional BUFFER FRAME VISIBLE-OK)
 // Return the most recently used buffer in FRAME, except BUFFER.
-// Ignore buffers whose names begin with a space. Unless VISIBLE-OK is non-nil,
-// prefer buffers that no window shows. If there is no other buffer, return the
-// buffer *scratch*.
+// Ignore buffers whose names begin with a space, and those that FRAME's
+// `buffer-predicate' rejects. Unless VISIBLE-OK is non-nil, prefer buffers that
+// no window in FRAME shows. If there is no other buffer, return the buffer
+// *scratch*.
 Lisp_Object other_buffer(Lisp_Object buffer, Lisp_Object frame, Lisp_Object visible_ok)
 {
     Lisp_Object predicate =

@@ -38,7 +38,7 @@ static bool is_case_table(Lisp_Object object)
 // (case-table-p OBJECT)
 // Return t if OBJECT is a case table.
 // This is a list (DOWN UP CANONICAL EQUIVALENCE) of strings of 256 bytes;
-// all except the first may be nil.
+// all except the first may be nil. Without CANONICAL, EQUIVALENCE must be nil.
 static Lisp_Object case_table_p(Lisp_Object object)
 {
     return box_bool(is_case_table(object));

@@ -328,7 +328,7 @@ constinit forwarded_variable change_variables[] = {
     // Functions to call before the first change of an unmodified buffer.
     {"first-change-hook", first_change_hook},
     // Non-nil allows changes of read-only text.
-    // A list allows them only in extents whose `read-only' property is in the list.
+    // With a list, read-only extents can be changed only if their `read-only' property is in the list.
     {"inhibit-read-only", inhibit_read_only},
 };
 

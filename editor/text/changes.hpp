@@ -23,7 +23,7 @@ void delete_text_range(buffer* b, int from, int to, int flags);
 // If REAL is false, the change is not recorded for undo and does not mark the buffer as modified.
 void replace_char_at(buffer* b, int position, int character, bool real = true);
 
-void check_buffer_modifiable(buffer* b, int from, int to); // -1, -1: the whole buffer
+void check_buffer_modifiable(buffer* b, int from, int to); // -1, -1: ignores read-only extents
 Lisp_Object erase_buffer(Lisp_Object buffer);
 
 // Must precede every change of [START, END): checks whether it is read-only, locks the visited file, runs the

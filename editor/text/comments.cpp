@@ -138,7 +138,7 @@ int syntax_scanner::comment_start_from_definition(int ender)
 // ---- Motion
 
 // These two functions move POSITION over whitespace and one comment. They return false if other text comes
-// first.
+// first, or if the comment does not end.
 static bool skip_comment_forward(syntax_scanner& text, int* position)
 {
     for (; *position < text.end(); ++*position) {
@@ -177,8 +177,8 @@ static bool skip_comment_backward(syntax_scanner& text, int* position)
 }
 
 // (forward-comment COUNT &optional BUFFER)
-// Move point over COUNT comments and the whitespace around them; backward if COUNT is negative.
-// Return t, or nil if something else was in the way.
+// Move point over COUNT comments and the whitespace on the way to them; backward if COUNT is negative.
+// Return t, or nil if something else was in the way or a comment does not end.
 static Lisp_Object forward_comment(Lisp_Object count, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);

@@ -77,10 +77,10 @@ static Lisp_Object char_equal(Lisp_Object first, Lisp_Object second, Lisp_Object
 
 // (format STRING &rest OBJECTS)
 // Return STRING with its %-sequences replaced by the OBJECTS.
-// %s prints an object like `princ', %S like `prin1', %c a character, %d, %o, %x
-// and %X an integer, %e, %f and %g a number, %% a percent sign. A sequence may
-// contain the number of its object as N$, the flags -, +, space, 0 and #, a
-// width and a precision.
+// %s prints an object like `princ', %S like `prin1', %c a character, %d, %i, %o,
+// %u, %x and %X an integer, %e, %E, %f, %g and %G a number, %% a percent sign. A
+// sequence may contain the number of its object as N$, the flags -, +, space, 0
+// and #, a width and a precision.
 static Lisp_Object format(int count, Lisp_Object* args)
 {
     check_string(args[0]);

@@ -247,9 +247,9 @@ static Lisp_Object scan_lists(Lisp_Object from, Lisp_Object count, Lisp_Object d
 
 // (scan-sexps FROM COUNT &optional BUFFER NOERROR)
 // Return the position after COUNT expressions from FROM, or nil if there are fewer.
-// If COUNT is negative, scan backward. Expressions are words, symbols, strings
-// and lists. If NOERROR is non-nil, return nil for unbalanced parentheses
-// instead of signalling an error.
+// If COUNT is negative, scan backward. Expressions are words, symbols, strings,
+// lists, and math text such as $x$. If NOERROR is non-nil, return nil for
+// unbalanced parentheses instead of signalling an error.
 static Lisp_Object scan_sexps(Lisp_Object from, Lisp_Object count, Lisp_Object buffer,
                               Lisp_Object no_error)
 {

@@ -164,7 +164,7 @@ static void notify_about_place(extent* e)
     notify_extent_display_change_if_shown(e, false, root_aux(e).invisible != nil);
 }
 
-// ---- Position
+// ---- Position, copying
 
 static int position_at(const extent* e, int index)
 {

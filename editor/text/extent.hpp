@@ -45,7 +45,8 @@ Lisp_Object buffer_or_string_from_arg(Lisp_Object x); // nil: the current buffer
 
 // ---- Placing extents
 
-// Makes E cover this range, and records that for undo if E was detached. The caller must check the positions.
+// Makes E cover this range, and records that for undo if E was detached or in another object. The caller must
+// check the positions.
 void place_extent(extent* e, int start, int end, Lisp_Object object);
 void attach_extent(extent* e, int start, int end); // E must be detached; attaches it to its object
 void detach_extent(extent* e);
@@ -56,7 +57,7 @@ void store_extent_openness(extent* e, bool start_open, bool end_open);
 void set_parent_of_extent(extent* e, extent* parent);
 void add_child_to_parent(extent* e); // E's parent must be set already
 
-// Whether A and B look and behave the same; their ranges may differ.
+// Whether A and B have equal properties. Ignores their ranges, `mouse-face', `invisible' and `read-only'.
 bool extents_have_equal_properties(extent* a, extent* b, int depth = 0);
 
 // A new extent of OBJECT with SOURCE's properties. If START is -1, it is detached.
@@ -85,9 +86,9 @@ extern int mouse_highlight_priority;
 
 Lisp_Object extent_property_value(extent* e, Lisp_Object property, Lisp_Object default_value);
 Lisp_Object extent_property_list(extent* e);
-// Sets PROPERTY, and returns VALUE. If VALUE is invalid, an error handler may replace it.
+// Sets PROPERTY, and returns VALUE. If VALUE is an invalid keymap, an error handler may replace it.
 Lisp_Object store_extent_property(extent* e, Lisp_Object property, Lisp_Object value);
-// Converts VALUE to the form that extent_property_value returns, for comparisons.
+// Converts the VALUE of a face property to the form that extent_property_value returns, for comparisons.
 Lisp_Object property_filter_value(Lisp_Object property, Lisp_Object value);
 void detach_extent_recording(extent* e); // detaches E, and records this for undo
 void destroy_extent(extent* e);

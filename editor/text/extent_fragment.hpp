@@ -10,7 +10,7 @@ struct glyph_block {
     Lisp_Object glyph, extent;
 };
 
-// Nothing protects the Lisp objects in this record from the collector, so it exists only during redisplay,
+// Nothing protects the Lisp objects in this record from the collector, so it is used only during redisplay,
 // which does not collect.
 struct extent_span_view {
     Lisp_Object object; // the buffer or string

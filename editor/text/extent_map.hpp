@@ -33,8 +33,8 @@ bool extent_in_region_test(const extent* e, int from, int to, int flags);
 // order of their starts, or with map_end_in_region of their ends.
 //
 // FUNCTION may do anything: run Lisp, change the text (the range is adjusted), throw, and attach, move and
-// destroy extents. The walk visits each extent that existed at its start once, if it still touches the range
-// when its turn comes.
+// destroy extents. Each extent that existed when the walk began is visited once, if it still touches the
+// range when its turn comes.
 //
 // With AFTER, visits only extents after that one in start order.
 void map_extents_engine(Lisp_Object object, int from, int to, int flags, const extent* after,

@@ -323,7 +323,7 @@ Lisp_Object extent_property_list(extent* e)
 
 // (extent-property EXTENT PROPERTY &optional DEFAULT)
 // Return EXTENT's value for PROPERTY, or DEFAULT if it has none.
-// See `set-extent-property'.
+// Built-in properties such as `face' never give DEFAULT. See `set-extent-property'.
 static Lisp_Object extent_property(Lisp_Object extent, Lisp_Object property, Lisp_Object fallback)
 {
     ::extent* e = extent_from_arg(extent);

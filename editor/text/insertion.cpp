@@ -1,4 +1,4 @@
-// Inserting, extracting and deleting text. Everything here uses the operations in changes.hpp.
+// Inserting, extracting and deleting text.
 
 #include "text/insertion.hpp"
 

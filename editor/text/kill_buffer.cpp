@@ -54,7 +54,7 @@ static bool user_agrees(buffer* b)
         return true;
     if (b->file_name == nil)
         call_in_buffer_if_defined(b, symbols.auto_save_killed_notes);
-    // Without a visited file, ask only if killing deletes an auto-save file: it may be the only copy of the text.
+    // Without a visited file, the auto-save file may be the only copy of the text. If there is neither, don't ask.
     if (b->file_name == nil && !is_string(b->auto_save_file_name))
         return true;
     return call_lisp_1(symbols.yes_or_no_p,

@@ -63,8 +63,8 @@ char32_t with_case(char32_t code, bool upper)
 }
 
 // The number of columns is 0 for combining marks, and -1 for characters that are not shown, such as those
-// that change the writing direction. Characters without width are not signs: they join letters, or mark
-// places for hyphens.
+// that change the writing direction. Characters without width and soft hyphens are not signs, since words
+// can contain them.
 static uint32_t look_up_properties(char32_t code)
 {
     auto character = wint_t(code);
@@ -193,7 +193,7 @@ static std::string from_utf_8_to_latin_1(std::string_view text)
     while (!text.empty()) {
         auto [bytes, code] = first_character(text);
         result += code >= damaged ? text[0] : code < latin_1_end ? char(code) : '?';
-        // Combining marks are omitted.
+        // In UTF-8 locales, combining marks are omitted.
         text.remove_prefix(utf_8_locale ? size_of_first_letter(text) : size_t(bytes));
     }
     return result;

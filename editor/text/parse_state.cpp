@@ -63,13 +63,13 @@ class parser : parser_state {
     const bool stop_before, comment_stop;
     level* inner = levels;
 
-    // The following functions parse from `at' on. They return false if the parse ends.
-
     bool ends_quoted()
     {
         state.quoted = at >= limit;
         return state.quoted;
     }
+
+    // The following functions parse from `at' on. They return false if the parse ends.
 
     bool read_symbol()
     {

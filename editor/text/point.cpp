@@ -197,7 +197,7 @@ static Lisp_Object eobp(Lisp_Object buffer)
 }
 
 // (bolp &optional BUFFER)
-// Return t if point is at the beginning of a line.
+// Return t if point is at the beginning of a line or of the accessible region.
 static Lisp_Object bolp(Lisp_Object buffer)
 {
     const ::buffer* b = buffer_from_arg(buffer, true);
@@ -205,7 +205,7 @@ static Lisp_Object bolp(Lisp_Object buffer)
 }
 
 // (eolp &optional BUFFER)
-// Return t if point is at the end of a line.
+// Return t if point is at the end of a line or of the accessible region.
 static Lisp_Object eolp(Lisp_Object buffer)
 {
     const ::buffer* b = buffer_from_arg(buffer, true);

@@ -241,8 +241,8 @@ class regexp_compiler {
         return add_set(complement ? rx_not_set : rx_set, set);
     }
 
-    // The character whose first byte was just read matches itself. Outside ASCII it becomes a set, so that it
-    // can have two cases, and operators apply to the whole character.
+    // The character whose first byte was just read matches itself. A whole letter outside ASCII becomes a
+    // set, so that it can have two cases, and operators apply to all its bytes.
     const char* compile_character()
     {
         --at;

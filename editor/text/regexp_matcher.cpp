@@ -1,7 +1,7 @@
 // Running a regular expression's program at one position in the text.
 //
-// Pending alternatives are on a separate stack. The repetition of a single byte takes one entry, however long
-// it is. The limit of the stack's size ends runaway patterns.
+// Pending alternatives are on a separate stack. The repetition of a single character takes one entry, however
+// long it is. A match fails if it needs too many entries.
 
 #include "text/regexp.hpp"
 #include "text/regexp_program.hpp"
@@ -332,8 +332,8 @@ int regexp_search::run_program(int start)
             break;
         case rx_try:
         case rx_enter: {
-            // Both entries record where an iteration of the loop starts. That of rx_enter is no
-            // alternative to go back to, so its HIGH is below its LOW.
+            // Before a loop, both entries record where its first iteration starts. That of rx_enter is
+            // no alternative to go back to, so its HIGH is below its LOW.
             int highest = *instruction == rx_try ? at.offset : at.offset - 1;
             pushed = push({jump_target(pattern->program, place), at.offset, highest, newest});
             place += jump_size;

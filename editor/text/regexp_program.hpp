@@ -1,5 +1,5 @@
-// The byte programs for regular expressions. The compiler writes them; the matcher and the analysis of first
-// bytes read them.
+// The byte programs for regular expressions. The compiler writes them; the search, the matcher and
+// the analysis read them.
 //
 // With whole_letters, an instruction for one byte takes one character, and literals contain only ASCII.
 #pragma once
@@ -45,7 +45,7 @@ enum regexp_operation : unsigned char {
 
     // MINIMUM (0 or 1), then an instruction that matches one byte: repeat it as often as possible.
     rx_repeat,     // if what follows fails, less often
-    rx_repeat_all, // never less often, since what follows could not match then
+    rx_repeat_all, // never less often, since that would not help
 };
 
 constexpr int jump_size = 3;

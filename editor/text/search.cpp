@@ -309,7 +309,7 @@ static Lisp_Object quoted(Lisp_Object string)
 }
 
 // Whether to search for TEXT as a regexp, which matches letters outside ASCII in either case. But each such
-// letter takes 15 bytes of the compiled pattern, so long texts are searched as bytes.
+// letter takes at least 9 bytes of the compiled pattern, so long texts are searched as bytes.
 static bool needs_regexp(std::span<const unsigned char> text)
 {
     constexpr size_t long_text = 4096;

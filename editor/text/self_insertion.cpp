@@ -32,14 +32,15 @@ static constinit struct {
 
 // ---- One character
 
-// Whether a character at START overwrites a tab there: only if it fills the tab's last column.
+// Whether a character at START overwrites a tab there: only if it fills the tab's last column, or if `tab-width'
+// is not from 1 to 20.
 static bool overwrites_tab(buffer* b, int start)
 {
     int width = is_integer(b->tab_width) ? unbox_int(b->tab_width) : 0;
     return width < 1 || width > 20 || (column_at_position(b, start, false) + 1) % width == 0;
 }
 
-// The number of bytes after point that LETTER overwrites. A combining mark overwrites nothing.
+// The number of bytes after point that LETTER overwrites. A combining mark overwrites only in binary mode.
 static int size_of_overwritten(buffer* b, std::string_view letter)
 {
     int size = int(letter.size()), start = b->point_char;
@@ -169,7 +170,7 @@ constinit primitive self_insertion_primitives[] = {
 };
 
 constinit forwarded_variable self_insertion_variables[] = {
-    // A function to call when a closing parenthesis was typed, or nil.
+    // A function to call when a closing parenthesis or a math delimiter was typed, or nil.
     {"blink-paren-function", blink_paren_function},
     // The face for the next character typed, if `last-command' is then `self-insert-face-command'.
     // Typing it sets this to nil.

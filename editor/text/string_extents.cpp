@@ -142,10 +142,11 @@ static extent* insert_extent_internal(extent* e, int from, int to, Lisp_Object o
 
 // (insert-extent EXTENT &optional START END NO-HOOKS BUFFER-OR-STRING)
 // Make EXTENT cover the text between START and END of BUFFER-OR-STRING (default: the current buffer).
-// If EXTENT is attached there and touches that text, extend it; if it is
-// detached, attach it; otherwise attach a copy. The extent's `paste-function' is
-// called with the extent, START and END, unless NO-HOOKS is non-nil; it can
-// refuse this by returning nil. Return the extent, or nil if it was refused.
+// If EXTENT is attached there and touches that text, extend it. Otherwise call
+// its `paste-function' with EXTENT, START and END, unless NO-HOOKS is non-nil; if
+// that returns nil, do nothing and return nil. Then attach EXTENT if it belongs
+// there and is detached, else attach a copy. Return the extent that was extended
+// or attached.
 static Lisp_Object insert_extent(Lisp_Object extent, Lisp_Object start, Lisp_Object end,
                                  Lisp_Object no_hooks, Lisp_Object object)
 {

@@ -186,7 +186,7 @@ int scan_word_position(buffer* b, int from, int count)
 
 // (forward-word COUNT &optional BUFFER)
 // Move point forward over COUNT words, or backward over -COUNT.
-// Return t, or nil if point reached the limit of the accessible region.
+// Return t. If there are fewer words, move to the limit of the accessible region and return nil.
 static Lisp_Object forward_word(Lisp_Object count, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);

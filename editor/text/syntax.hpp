@@ -87,7 +87,7 @@ inline bool continues_word(Lisp_Object table, char32_t code, bool in_word)
     return syntax_of(table, code).is_word() || (in_word && code == apostrophe);
 }
 
-// Whether the character at POSITION belongs to a number, like the quotes in 10'000'000.
+// Whether a number precedes the quote at POSITION, as in 10'000'000.
 bool is_inside_number(buffer* b, int position);
 
 // The position after COUNT words from FROM, or before -COUNT words; 0 if there are fewer.

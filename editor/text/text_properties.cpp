@@ -181,7 +181,7 @@ static void join_run(run_change& change, extent* e)
     store_extent_openness(run, start_open, end_open);
 }
 
-// Removes the range from E, which still covers the text before and after the range.
+// Removes the range from E. If text remains on both sides, a copy of E covers the part after the range.
 static void cut_back(run_change& change, extent* e)
 {
     int start = extent_start_pos(e), end = extent_end_pos(e);

@@ -52,7 +52,7 @@ static Lisp_Object restore_change_author(Lisp_Object saved)
 void bind_change_author(change_author next)
 {
     push_unwind_handler(restore_change_author, box_int(int(author)));
-    // While a program waits, the author stays `program'. While a command waits, the author stays `awaited_program'.
+    // When a program runs within another one, the author stays the same.
     if (next == change_author::command || author == change_author::command)
         author = next;
 }
@@ -336,7 +336,7 @@ static void insert_deleted_text(buffer* b, Lisp_Object text, int position)
 }
 
 // HIGH and LOW are the file's time when the text was unmodified. Returns false if the file was written or read
-// later: the following records belong to an older version.
+// later, or a program has changed the text.
 static bool restore_unmodified_state(buffer* b, Lisp_Object high, Lisp_Object low)
 {
     check_integer(high);

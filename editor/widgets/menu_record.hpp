@@ -36,11 +36,12 @@ struct menu_state {
     XColor foreground, button_foreground;
     Pixmap gray_stipple;
     bool popped_up, grabbed;
-    bool next_release_exits; // the next release of a button closes the menu
+    bool
+        next_release_exits; // the next release of a button closes the menu, unless it ends a short click
     Time post_time, last_release_time;
     const wlib_value* last_selected; // the item last selected with the pointer
     int press_x, press_y;            // on the screen, where a button was last pressed
-    bool pointer_rests;              // the pointer has not moved since that press
+    bool pointer_rests;              // the pointer has stayed near that place
 };
 
 struct xzw_menu_part {
@@ -86,7 +87,7 @@ inline XmFontList fonts_of(const xzw_menu_part& part)
 // ---- Labels (menu_labels.cpp)
 
 // Return NAME with VALUE in place of "%1", or at the end. "% 1" adds a blank before VALUE, and
-// "%-1" adds one after it, unless VALUE is empty.
+// "%-1" adds one after it, unless VALUE is empty. "%%" stands for "%".
 std::string menu_label(std::string_view name, std::string_view value);
 std::string menu_resource_name(const char* label);
 const char* label_of_item(Widget w, wlib_value* item);
@@ -96,7 +97,7 @@ const char* label_of_item(Widget w, wlib_value* item);
 void make_menu_gcs(Widget w);
 void free_menu_gcs(Widget w);
 void measure_menu_fonts(Widget w);
-void measure_menu_pane(Widget w, int pane); // sets the pane's width and height
+void measure_menu_pane(Widget w, int pane); // sets the pane's width, height and columns
 
 struct placed_item {
     wlib_value* item;
@@ -105,5 +106,5 @@ struct placed_item {
 std::vector<placed_item> menu_pane_items(Widget w, int pane);
 
 void draw_menu_pane(Widget w, int pane);
-// Draw the item. It is highlighted if it is in the chain.
+// Draw the item. It is highlighted if it is enabled and in the chain.
 void draw_menu_item(Widget w, int pane, const placed_item& item);

@@ -298,7 +298,7 @@ static void release_pointer(Widget w)
         XtUngrabPointer(w, CurrentTime);
 }
 
-// Close the menu. CHOSEN is null when nothing was chosen.
+// Close the menu. CHOSEN is null, or the last item of the chain, which may have no command.
 static void leave(Widget w, wlib_value* chosen)
 {
     close_submenus(w);

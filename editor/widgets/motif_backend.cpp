@@ -64,7 +64,8 @@ static void dismiss_dialog(Widget widget, XEvent*, String*, Cardinal*)
         XtUnmanageChild(widget);
 }
 
-// In all parts, the middle mouse button does nothing, and Escape and C-g close the dialog.
+// In labels, buttons and text fields, the middle mouse button does nothing, and Escape and C-g
+// close the dialog.
 static XtTranslations translations_of_parts()
 {
     static XtTranslations table;

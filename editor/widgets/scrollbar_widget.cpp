@@ -12,7 +12,11 @@ enum : unsigned char { vertical = 1, horizontal = 2 };
 
 enum class bar_action { none, drag, back, forward, page_back, page_forward };
 enum class bar_part { none, slider, first_arrow, second_arrow, before_slider, after_slider };
-enum class page_mode { none, forward, back }; // a press in the trough scrolls by a page
+enum class page_mode {
+    none,
+    forward,
+    back
+}; // the direction of a press in the trough; none: its place decides
 
 struct xzw_scrollbar_part {
     XtCallbackList value_changed, increment_callbacks, decrement_callbacks,

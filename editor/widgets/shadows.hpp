@@ -9,7 +9,7 @@ struct shadow_pixels {
     Pixel top, bottom;
 };
 // Return WANTED, but replace colours that are unset, or equal to FOREGROUND or BACKGROUND, by shades
-// of BACKGROUND. On a screen without shades, a colour may still be BACKGROUND.
+// of BACKGROUND. On a screen without shades, a colour may still be FOREGROUND or BACKGROUND.
 shadow_pixels shadows_of(Widget widget, Pixel foreground, Pixel background, shadow_pixels wanted);
 
 // Return BACKGROUND with its components multiplied by FACTOR, or FALLBACK on failure.
@@ -22,7 +22,7 @@ Pixmap make_gray_stipple(Widget widget); // has every other pixel set
 // PATTERN is None, return 0. A bitmap is drawn in the context's colours, a pixmap in its own.
 unsigned long fill_with_pattern(Display* display, Pixmap pattern, XGCValues* values);
 
-// On a screen without shades, these should be contexts that stipple.
+// On a screen without shades, one of these should stipple.
 struct shadow_gcs {
     GC top, bottom;
 

@@ -14,7 +14,8 @@
 #include <strings.h>
 #include <utility>
 
-// The two back ends make and update widgets: the editor's own menus and scrollbars, and Motif's.
+// The two back ends make and update widgets: the editor's own menus and scrollbars, and Motif
+// dialogs.
 struct back_end {
     bool (*owns)(Widget widget);
     void (*update)(wlib_instance* instance, Widget widget, wlib_value* item, bool deep);

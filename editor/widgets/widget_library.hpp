@@ -76,7 +76,8 @@ struct wlib_instance {
 // ---- Items
 
 wlib_tree wlib_copy_tree(const wlib_value* item, wlib_change change);
-// Make the tree at PLACE equal to NEW_ITEM's, and record in it what changed.
+// Merge NEW_ITEM's tree into the tree at PLACE, down to DEPTH levels of contents, and record there
+// what changed.
 void wlib_merge_tree(wlib_tree& place, const wlib_value* new_item, int depth);
 int wlib_map_values(int id, int (*function)(wlib_value* item, void* argument), void* argument);
 

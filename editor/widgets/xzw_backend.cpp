@@ -22,7 +22,7 @@ static void* call_data_of_menu(wlib_instance* instance, Widget widget)
     return item ? item->call_data : nullptr;
 }
 
-// Called when a menu opens (ITEM is null), and before an incremental submenu is shown.
+// Called when the menubar opens (ITEM is null), and before it shows an incremental submenu.
 static void menu_opens(Widget widget, XtPointer closure, XtPointer item)
 {
     wlib_instance* instance = instance_of(closure);

@@ -128,8 +128,8 @@ static int loading_flags(const FcPattern* font)
     return flags | (hints == FC_HINT_SLIGHT ? FT_LOAD_TARGET_LIGHT : FT_LOAD_TARGET_NORMAL);
 }
 
-// Copy a letter to the server. Return its number in server_copy, or 0 if it is coloured or not
-// smooth. Xft can draw all letters, but is slower: it first combines them to a picture.
+// Copy a letter to the server. Return its number in server_copy, or 0 if it is blank, coloured or
+// not smooth. Xft can draw all letters, but is slower: it first combines them to a picture.
 unsigned styled_letters::copy_to_server(XftFont* font, FT_UInt glyph, int width)
 {
     FcBool smooth = FcTrue, bold = FcFalse;

@@ -48,7 +48,7 @@ static int toolbar_size(const frame* f, toolbar_position side)
     return f->toolbar_px[int(side)];
 }
 
-// Return false for the internal border and the toolbars, which have the frame widget's background.
+// Return false outside of the windows, where the frame has its widget's background.
 static bool in_text_area(frame* f, int x, int y)
 {
     return x >= f->border_px + toolbar_size(f, toolbar_position::left) &&

@@ -11,7 +11,7 @@ extern Lisp_Object x_initial_argv_list; // arguments for the toolkit, which remo
 extern Lisp_Object x_quill_application_class;
 
 // The frame widget copies its size resources into specifiers, and the toolbar and scrollbar code
-// copies specifiers into these resources. Each does nothing while the other one runs.
+// copies specifiers into these resources. Neither copies while the other one does.
 extern int frame_resource_setting_depth, frame_specifier_change_depth;
 class x_nested {
     int& depth;

@@ -143,7 +143,7 @@ static void x_dialog_selection_callback(Widget widget, int id, void* call_data)
 
 // (popup-dialog-box DBOX-DESC)
 // Show a question with buttons over the selected frame.
-// DBOX-DESC is a list of the question, a string, and one vector for each button,
+// DBOX-DESC is a list of the question (a string) and one vector for each button,
 // in the form of menu items. A nil separates the buttons on the left from those
 // on the right. With `:style text', the first vector describes a text field,
 // which accepts only the letters of Latin-1.

@@ -57,7 +57,8 @@ void x_take_time_from_toolkit(const device* d);
 
 // ---- Keys (x_keys.cpp)
 
-// Return a character, the symbol of a key, or nil. SIMPLE: return nil for keys without a character.
+// Return a character, the symbol of a key, or nil. SIMPLE: return nil for keys without an ASCII
+// character.
 Lisp_Object x_keysym_to_lisp(KeySym keysym, bool simple);
 // Return the keysym for a key in a command: on keyboards for non-Latin scripts, the key's
 // Latin letter.

@@ -106,7 +106,7 @@ static Lisp_Object x_font_properties(font_instance* f)
 
 // ---- Full names
 
-// Compose the name from the font's properties. The result is empty if one of them is missing.
+// Compose the name from the font's properties. The result is empty if one is missing or too large.
 static std::string xlfd_name_from_font_properties(const device* d, const XFontStruct* font)
 {
     std::string name;

@@ -330,7 +330,7 @@ static void x_frame_create_middle(frame* f, Lisp_Object)
 
 // ---- Showing a frame
 
-// Does what XtPopup does, but does not map the shell.
+// Does what XtPopup does, but neither realizes nor maps the shell.
 static void mark_popped_up(Widget w)
 {
     ShellPart& shell = reinterpret_cast<ShellWidget>(w)->shell;
@@ -440,7 +440,7 @@ static void x_frame_set_pointer(frame* f)
     XSync(x_display(f), False);
 }
 
-// ---- Size, position, icon
+// ---- Size, position, icon, parent
 
 static void x_frame_set_char_size(frame* f, int columns, int rows)
 {

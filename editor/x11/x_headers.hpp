@@ -3,7 +3,7 @@
 #pragma once
 
 #include <X11/IntrinsicP.h>
-// These need the header above.
+// Some of these need the header above.
 #include <X11/CoreP.h>
 #include <X11/ShellP.h>
 #include <X11/StringDefs.h>

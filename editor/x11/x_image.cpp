@@ -335,7 +335,7 @@ constinit forwarded_variable x_image_variables[] = {
     // FORM is evaluated when the picture is read. Its value is a colour specifier,
     // a colour name, or nil, which keeps the picture's own colour.
     {"xpm-color-symbols", xpm_color_symbols},
-    // The directories that are searched for picture files.
+    // Directories to search for picture files, after XBMLANGPATH and before `data-directory'.
     // If this is nil, the first search sets it from the X resource `bitmapFilePath'.
     {"x-bitmap-file-path", x_bitmap_file_path},
 };

@@ -87,7 +87,7 @@ extern Lisp_Object xpm_color_symbols;
 Lisp_Object read_xpm_file_text(Lisp_Object name, bool invalid_allowed);
 Lisp_Object eval_xpm_color_symbol_list();
 
-// ---- The formats, each in its own file
+// ---- The formats
 
 extern constinit image_instantiator_format_methods xbm_format, xface_format, xpm_format,
     jpeg_format, gif_format, cursor_font_format, font_format, autodetect_format;

@@ -92,8 +92,8 @@ Lisp_Object x_with_hotspot(Lisp_Object alist, const x_hotspot& hotspot)
     return alist;
 }
 
-// Replace the names of files in an instantiator by their contents. READ adds the contents of the
-// picture's file to an alist, and returns it.
+// Add the contents of the files that an instantiator names. READ adds those of the picture's file to
+// an alist, and returns the alist.
 template <class Read>
 static Lisp_Object normalize(Lisp_Object instantiator, Lisp_Object format, Read read)
 {

@@ -48,8 +48,8 @@ static char32_t letter_of(KeySym keysym)
     return is_letter ? char32_t(code) : 0;
 }
 
-// Whether a key needs the tables: accents, keys of Khmer and Arabic that type two letters, and
-// letters whose keysyms are older than Unicode.
+// Whether a key needs the tables: accents, the Compose key, keys of Khmer and Arabic that type two
+// letters, and letters whose keysyms are older than Unicode.
 static bool is_in_tables(XKeyEvent* key)
 {
     constexpr KeySym first_dead = XK_dead_grave, first_function = 0xfe00;

@@ -56,8 +56,8 @@ public:
     void add(std::string_view text);                     // each letter in its natural width
 
     int width() const { return pixel_width; }
-    // Whether one request can draw the text with its background: a single run of at most 255
-    // characters, without other letters.
+    // Whether one request can draw the characters and the whole background: a single run of at most
+    // 255 characters, without gaps for other letters.
     bool paints_background() const
     {
         return gap == 0 && pieces.cur == 1 && pieces[0].delta == 0 && characters.cur <= 255;

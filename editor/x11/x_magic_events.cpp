@@ -1,5 +1,4 @@
-// Handles the X events stored in magic events: focus, visibility, exposure, selections, and
-// messages of the window manager.
+// Handles the X events stored in magic events, such as focus, visibility, exposure and selections.
 
 #include "console/event_source.hpp"
 #include "core/allocate.hpp"

@@ -6,7 +6,7 @@
 
 // ---- Items and callbacks (x_menu_items.cpp)
 
-extern int popup_up_p; // number of open menus and dialogs
+extern int popup_up_p; // number of open pop-up menus and dialogs
 
 int next_widget_id();
 

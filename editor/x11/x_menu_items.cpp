@@ -97,7 +97,7 @@ void close_popups_of_frame(const frame* f)
     }
 }
 
-// ---- Separators: "--", "==", "--:STYLE"
+// ---- Separators: hyphens or equals signs, alone or before "!" or ":STYLE"
 
 static const char* text_after_line(const char* text)
 {
@@ -295,7 +295,7 @@ void item_selection_callback(Widget widget, int, void* call_data)
 }
 
 // (popup-up-p)
-// Return t while a menu or a dialog box is open.
+// Return t while a pop-up menu or a dialog box is open.
 static Lisp_Object popup_up()
 {
     return box_bool(popup_up_p != 0);

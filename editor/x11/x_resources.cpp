@@ -263,8 +263,8 @@ static bool is_value_type(Lisp_Object type)
 // Return the X resource NAME of class CLASS, or nil if it is not set.
 // TYPE is the type of the value: `string', `integer', `natnum', or `boolean',
 // for which the result is the list (t) or (nil). LOCALE is `global', or a
-// buffer, frame or device with resources of its own. If the value does not have
-// that type, signal an error. With NOERROR t, return nil instead; with any other
+// buffer, frame or device with resources of its own. If the value does not fit
+// TYPE, signal an error. With NOERROR t, return nil instead; with any other
 // non-nil value, also show a warning.
 static Lisp_Object x_get_resource(Lisp_Object name, Lisp_Object name_class, Lisp_Object type,
                                   Lisp_Object locale, Lisp_Object device, Lisp_Object no_error)

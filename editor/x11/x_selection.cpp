@@ -410,7 +410,7 @@ static Lisp_Object x_get_selection_internal(Lisp_Object selection, Lisp_Object t
 // (x-disown-selection-internal SELECTION &optional TIMESTAMP)
 // Give up the selection SELECTION.
 // Return t if the editor owned it. TIMESTAMP is a time of the server, (HIGH .
-// LOW), by default that of the last key or button event.
+// LOW), by default that of the last key, button or pointer event.
 static Lisp_Object x_disown_selection_internal(Lisp_Object selection, Lisp_Object timestamp)
 {
     const device* d = resolve_x_device(nil);

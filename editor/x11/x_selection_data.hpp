@@ -63,7 +63,7 @@ Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window windo
 bool x_await_property_change(const selection_partner& partner, Window window, Atom property,
                              int state, int limit = 0);
 
-// ---- Primitives of the other files
+// ---- In x_cut_buffers.cpp
 
 void define_x_cut_buffer_primitives();
 void x_motif_clipboard_copy(const device* d, Window window, Lisp_Object text, Time time);

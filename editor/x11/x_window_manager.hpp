@@ -4,7 +4,7 @@
 #include "x11/x_records.hpp"
 
 void x_introduce_to_window_manager(const frame* f); // call when its shell has a window
-void x_move_wm_command(const frame* f); // call when F is deleted: another frame gets the property
+void x_move_wm_command(const frame* f); // call when F is deleted: another frame gets WM_COMMAND
 
 struct x_borders {
     Dimension width, height; // sum of both sides

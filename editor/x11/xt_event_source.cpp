@@ -82,7 +82,7 @@ static void x_input_ready_callback(XtPointer closure, int* descriptor, XtInputId
     auto* w = static_cast<watched_descriptor*>(closure);
     if (!has_input(*descriptor))
         return;
-    // Stop watching the descriptor until its input is read, or it would keep the toolkit busy.
+    // Stop watching the descriptor until its input becomes an event, or it would keep the toolkit busy.
     XtRemoveInput(w->input);
     w->ready = true;
     ++ready_count(*w);

@@ -35,11 +35,10 @@ void set_arc(double X, double Y);
 void find_last_arc();
 void switch_arcs();
 
-// Each call shows the next images of the points.
+// Shows the points. Each later call shows their next images.
 void draw_images(critical_points& points, int color);
 int next_image_color();
 
 struct plot_window;
-// Draws the orbit of each point. The next draw_images then starts again with the points' first
-// images.
+// Draws the orbit of each point. The next draw_images then starts again with the points themselves.
 void draw_orbits(plot_window& window, critical_points& points);

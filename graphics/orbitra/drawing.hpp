@@ -21,7 +21,7 @@ void draw_critical(plot_window& window, double x, double y, int color);
 // each share a colour. Shares below sea_level or above sky_level are black.
 inline int histex = 0; // the kind of the curve
 struct break_points {
-    double A = 0.05, B = 0.85, C = 0.1, D = 0.95; // the curve bends at (A, B) and (C, D)
+    double A = 0.05, B = 0.85, C = 0.1, D = 0.95; // kind 0 bends at (A, B) and (C, D)
 };
 inline break_points curve;
 inline double sea_level = 0, sky_level = 1;

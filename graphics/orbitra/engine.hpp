@@ -7,8 +7,9 @@
 // A computed point of the main picture.
 struct stored_point {
     int index; // the number of the colour
-    // The step that reached an attractor, negated if the low band gives the colour; or the negated
-    // step at which the orbit escaped; or a scaled exponent.
+    // The step that reached an attractor, negated if precrit 3, 7 or 8 chose the low band; or the
+    // negated step at which the orbit escaped; or a scaled exponent; or, with vexel and mandel 3,
+    // the number of all steps if an attractor was reached.
     int period;
     int basin;         // 1 + the number of the attractor
     short column, row; // from the lower left corner
@@ -62,6 +63,6 @@ inline point deriv(point z)
     return numeric ? dnumeric(map->map, z.x, z.y, params) : map->deriv(z.x, z.y, params);
 }
 
-// Computes the next point and draws it. Returns 1 when the picture is finished.
+// Computes the next point and draws it. If `run` is 0, only returns 1.
 int comporbitra();
 double set_lyapunov(double a, double b);

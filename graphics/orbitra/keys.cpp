@@ -1,4 +1,4 @@
-// Each key is a command. Upper and lower case differ.
+// The commands for keys. Most letters have different commands in upper and lower case.
 
 #include "keys.hpp"
 
@@ -314,7 +314,7 @@ constexpr char ctrl(char letter)
     return char(letter - '@');
 }
 
-enum effect { setting, quiet }; // only a setting updates the information window
+enum effect { setting, quiet }; // after a quiet command, run_command does not call Show_Info
 
 struct command {
     char key;

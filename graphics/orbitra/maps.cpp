@@ -36,7 +36,7 @@ template <map_function map> point differences(double x, double y, P p)
     return dnumeric(map, x, y, p);
 }
 
-// ---- The maps, each with its derivative, in the order of the table `Maps`
+// ---- The maps, most with their derivatives, in the order of the table `Maps`
 
 point gaertner(double x, double y, P p)
 {

@@ -65,7 +65,7 @@ void reset_params()
 
 // ---- The built-in scenes
 
-// All settings that a scene changes, and the map's parameters.
+// The settings that Save_Parms saves and restores.
 static auto parameter_set()
 {
     return std::tie(params, given, main_area, orbit_area, curve_area, start, vexel, p1, p2, settle,

@@ -61,7 +61,7 @@ bool PixoraSetRenderType(PixoraData* data, int type);
 
 // ---- Pictures (image.cpp)
 
-// If it fails, prints the reason and returns null. shape is the transparent colour, or null.
+// If it fails, prints an error and returns null. shape is the transparent colour, or null.
 PixoraImage* PixoraLoadImage(PixoraData* data, const char* name, const PixoraColor* shape);
 void PixoraDestroyImage(PixoraData* data, PixoraImage* image);
 Pixmap PixoraCopyImageToPixmap(PixoraData* data, const PixoraImage* image);

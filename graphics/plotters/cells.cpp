@@ -115,7 +115,7 @@ void query_cells(XColor* colors, int count)
 struct cell_writer::repainting {
     const picture* of;
     std::vector<unsigned char> numbers;
-    int left, top, right, bottom; // bounds of all that is not black
+    int left, top, right, bottom; // bounds of the points whose number is not 0
     Pixmap difference;
     XImage* image;
 

@@ -27,7 +27,7 @@ void set_hls(XColor& color, const int hls[3]);
 void init_color(const color_bands& bands, int numwheels, const char* progname,
                 const char* classname, int numbands);
 
-// Writes the colours of a wheel into colors, and leaves the entries that the wheel does not use.
+// Writes the ramp and the colours of a wheel into colors, and leaves all other entries.
 void fill_wheel(XColor* colors, const color_bands& bands, int numwheels, int numbands);
 
 // A colour-map file has a line with red, green and blue from 0 to 255 for each colour.

@@ -5,8 +5,8 @@
 // arrives. Delays are in milliseconds.
 void Spin(int start, int count, int delay, int direction);
 
-// Moves the colours through `cycles` full turns, and then back. With until_event, an event ends
-// this early.
+// Moves the colours by count * cycles cells, and then back. With until_event, an event ends this
+// early.
 void DemoSpin(int start, int count, int delay, int cycles, bool until_event);
 
 void Timer(int milliseconds);

@@ -1,5 +1,5 @@
-// A new file, which replaces the old one only when it is complete. Devices, pipes and other users'
-// files are written in place.
+// A new file, which replaces the old one only when it is complete. Devices, pipes, other users'
+// files, and files in folders where no new file can be created are written in place.
 #pragma once
 
 #include <cstdio>

@@ -1,5 +1,5 @@
-// A state file has a head of text lines that begin with "#", then a byte for the colour of each
-// pixel, row by row.
+// A state file has a head of text lines that begin with "#", then the rows computed so far, with a
+// byte for the colour of each pixel.
 
 #include "files.hpp"
 

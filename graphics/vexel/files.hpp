@@ -1,5 +1,5 @@
-// State files, with which later runs continue, and picture files. If a file can't be written,
-// prints the reason and returns false. If a state can't be read, ends the program.
+// State files, with which later runs continue, and picture files. A function that can't write
+// its file prints the reason and returns false. If a state can't be read, the program ends.
 #pragma once
 
 bool store_to_file();

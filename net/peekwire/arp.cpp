@@ -1,4 +1,4 @@
-// ARP and reverse ARP. Hardware addresses that are also in the frame header are not printed.
+// ARP and reverse ARP. Hardware addresses in parentheses are printed only if they are unexpected.
 
 #include "names.hpp"
 #include "output.hpp"

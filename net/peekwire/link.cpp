@@ -33,7 +33,7 @@ static void print_ether_header(uint16_t type, int length)
 }
 
 // Prints the header and the bytes of an unknown protocol. With -e, the header is already printed.
-// With -x, the bytes are printed later.
+// With -x, the bytes are printed later. Without -x, -q leaves them out.
 template <class PrintHeader> static void print_undecoded(Packet payload, PrintHeader print_header)
 {
     if (!settings.link_header)
@@ -171,7 +171,7 @@ void null_frame_printer(u_char*, const pcap_pkthdr* header, const u_char* bytes)
         if (!frame.holds(4))
             return print("[|null]");
         if (settings.link_header && !settings.numeric) {
-            // The family is in the byte order of the capturing machine, taken as little-endian.
+            // The family has the byte order of the capturing machine. Assume little-endian.
             int family = static_cast<int>(frame.little32(0));
             if (family == 2)
                 print("ip: ");

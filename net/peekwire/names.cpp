@@ -1,5 +1,5 @@
-// The name caches: filled from tables and system files at the start, and then from packets. Anybody
-// can send new IP addresses, so their cache forgets old ones.
+// The name caches: filled from tables and system files, and then from packets. Anybody can send new
+// IP addresses, so their cache forgets old ones.
 
 #include "names.hpp"
 

@@ -1,4 +1,4 @@
-// The options of proxy_vortad.
+// The options of proxy_vortad and relay_keeper.
 
 #pragma once
 
@@ -7,7 +7,7 @@
 struct ProxyArgs {
     bool debug_flag = false;
     bool bg_flag = true;
-    bool mux_flag = true; // only printed: the proxy always multiplexes
+    bool mux_flag = true; // only printed and passed on: the proxy always multiplexes
 
     void parseArgs(int argc, char** argv);
 };

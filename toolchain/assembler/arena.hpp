@@ -44,4 +44,4 @@ private:
     size_t room = 0;
 };
 
-extern arena notes; // symbols, fixups, and strings that live for the whole run
+extern arena notes; // symbols, fixups, strings and other records

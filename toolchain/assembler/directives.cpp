@@ -19,7 +19,7 @@
 #include <unistd.h>
 #include <vector>
 
-// Handles .xcom and, outside MRI mode, .common. For .comm, see elf_directives.cpp.
+// Handles .xcom and, outside MRI mode, .common and .common.s. For .comm, see elf_directives.cpp.
 static void s_comm(int)
 {
     std::string name = read_name();

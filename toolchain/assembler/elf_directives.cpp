@@ -297,7 +297,7 @@ void allocate_in_bss(symbolS* symbol, offsetT size, int align, int subsegment)
     *frag_var(rs_fill, 1, 1, 0, nullptr, size, nullptr) = 0;
 }
 
-// A common symbol that was declared .local is allocated in this object's .bss.
+// A common symbol that was declared .local or .weak is allocated in this object's .bss.
 static void local_common(symbolS* symbol, offsetT size, offsetT align)
 {
     if (align != 0 && !std::has_single_bit(unsigned(align))) {

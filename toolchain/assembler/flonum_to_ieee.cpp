@@ -12,7 +12,7 @@ struct ieee_format {
     int precision; // in words
     int exponent_bits;
     bool explicit_one; // the leading one of the significand is stored
-    uint64_t nan[2];   // the first word (sign and exponent), and the rest
+    uint64_t nan[2];   // the first word, and the rest
 };
 
 static constexpr ieee_format formats[] = {

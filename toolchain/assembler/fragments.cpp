@@ -15,7 +15,7 @@ fragS* frag_now;
 symbolS* mri_common_symbol;
 addressT abs_section_offset;
 
-constexpr int chunksize = 5000; // bytes in a block of fragments
+constexpr int chunksize = 5000; // least number of bytes in a block of fragments
 
 void frag_init()
 {

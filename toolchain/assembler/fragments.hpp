@@ -70,7 +70,7 @@ extern segT now_seg;
 extern int now_subseg;
 extern symbolS* mri_common_symbol;  // the symbol of the open MRI common section, if any
 extern addressT abs_section_offset; // location counter of the absolute section
-extern fragS zero_address_frag;     // holds the symbols with absolute values
+extern fragS zero_address_frag;     // for symbols that are in no other fragment
 
 void frag_init();
 
@@ -100,7 +100,7 @@ inline void frag_append_1_char(int byte)
     *frag_more(1) = char(byte);
 }
 
-// Offset of the next byte in the open fragment.
+// Offset of the next byte in the open fragment, or in the absolute section.
 inline addressT frag_now_fix()
 {
     if (now_seg == absolute_section)

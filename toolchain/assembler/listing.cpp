@@ -125,7 +125,7 @@ void listing_newline(const char*)
     new_frag();
 }
 
-// The entry of a source line, or of the last line before it that has one.
+// The entry of a source line, or of the last line before it that has one; else the last entry.
 static list_info_struct* entry_of(const char* file, unsigned line)
 {
     static std::map<std::pair<std::string_view, unsigned>, list_info_struct*> entries;
@@ -267,7 +267,7 @@ static void count_line(const list_info_struct* entry)
     ++on_page;
 }
 
-// The next line of a source file, cut to WIDTH - 1 bytes.
+// The next line of a source file, cut to WIDTH - 1 bytes. Dots mark the end of the file.
 static std::string buffer_line(file_info_struct* info, unsigned width)
 {
     std::string line;
@@ -306,7 +306,7 @@ static bool debugging_pseudo(const std::string& line)
 
 constexpr addressT no_address = ~addressT(0);
 
-// The bytes that a line produced, as hexadecimal digits, and the address of the first.
+// The first 45 bytes that a line produced, as hexadecimal digits, and their address.
 static std::string calc_hex(const list_info_struct* entry, addressT* address)
 {
     constexpr size_t most = 90;

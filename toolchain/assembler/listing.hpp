@@ -13,7 +13,7 @@ void listing_newline(const char* position); // call this at each statement
 void listing_message(const char* file, unsigned line, const std::string& text);
 void listing_source_line(unsigned line); // the next code is from LINE of the high-level source
 void listing_source_file(const char* name);
-bool listing_print(const char* name); // nullptr: standard output; returns false after an error
+bool listing_print(const char* name); // nullptr: standard output; returns false if writing fails
 
 // Handlers of directives.
 void listing_eject(int);

@@ -1,4 +1,4 @@
-// Messages start with the current source file and line, which input_stack.cpp keeps.
+// Messages start with a source file and line, by default the current ones (input_stack.cpp).
 #include "messages.hpp"
 
 #include "arena.hpp"

@@ -1,4 +1,4 @@
-// The scrubber is a state machine that can stop after any output byte and continue at the next
+// The scrubber is a state machine that can stop when the output is full and continue at the next
 // call. It keeps white space only at the start of a line, after the operation, and between two
 // words of the operands; the states say where a byte is. Runs of ordinary bytes are copied at once.
 #include "scrubber.hpp"
@@ -28,7 +28,7 @@ static std::array<byte_class, 256> lex;
 enum scrub_state {
     line_start = 0,
     after_white = 1,      // after leading white space or a label's colon
-    operation = 2,        // in the first word after leading white space
+    operation = 2,        // in the first word after that
     between_operands = 3, // in the operands, between words
     in_string = 5,
     in_escape = 6,    // after a backslash in a string
@@ -76,7 +76,7 @@ struct raw_input {
     scrub_source get;
     const char* from;
     const char* end;
-    std::string kept; // text left over from the last call
+    std::string kept; // text left over from the last call or block
 
     explicit raw_input(scrub_source source) : get(source), kept(std::move(now.saved_input))
     {

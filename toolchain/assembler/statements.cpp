@@ -67,8 +67,8 @@ static void skip_statement()
         ;
 }
 
-// In MRI mode, a statement after an odd number of bytes starts at an even address, and so does its
-// label.
+// In MRI mode, most statements after an odd number of bytes start at an even address, and so do
+// their labels.
 static void align_after_odd_bytes()
 {
     if (!mri_pending_align)

@@ -1,7 +1,7 @@
 // The statement reader: labels, assignments, directives, macro calls, instructions.
 //
 // Each function reads its part of a statement at input_line_pointer and moves the pointer past it.
-// The last of them ends the statement with demand_empty_rest_of_line().
+// The last one called for a statement ends it with demand_empty_rest_of_line().
 #pragma once
 
 #include "symbols.hpp"
@@ -27,7 +27,7 @@ struct pseudo_typeS {
 extern char* input_line_pointer;
 extern char* buffer_limit;     // end of the lines in the buffer; points to a NUL
 extern symbolS* line_label;    // the label on this line
-extern bool mri_pending_align; // the next statement has to start at an even address
+extern bool mri_pending_align; // the next statement needs an even address, unless may_be_odd
 
 // Bytes that names can contain or begin with, and bytes that can end a statement.
 enum { LEX_NAME = 1, LEX_BEGIN_NAME = 2, LEX_MAY_END = 4 };

@@ -132,7 +132,7 @@ inline bool is_equated_to_undefined(const symbolS* symbol)
     return symbol->sy_value.X_op == O_symbol && (!S_IS_DEFINED(symbol) || S_IS_COMMON(symbol));
 }
 
-// Dumps for -D and for a debugger. Functions without FILE write to standard error.
+// Dumps for -D, --statistics and a debugger. Functions without FILE write to standard error.
 void print_symbol_value_1(FILE* file, const symbolS* symbol, int level = 0);
 void print_symbol_value(const symbolS* symbol);
 void print_expr(const expressionS* expression);

@@ -1,4 +1,4 @@
-// What the toolchain's programs say about their licence with --version.
+// What the assembler, the preprocessor and the linker say about their licence with --version.
 #pragma once
 
 constexpr char legal_notice[] =

@@ -5,7 +5,8 @@
 #include <vector>
 
 // Returns the first of INPUTS that is the same regular file as OUTPUT, under whatever name, or ""
-// if there is none. The inputs "" and "-" are the standard input.
+// if there is none. The inputs "" and "-" are the standard input, which is returned as
+// "{standard input}".
 std::string overwritten_input(const char* output, const std::vector<std::string>& inputs);
 
 // Whether the regular file NAME begins with text: no zero byte in the first 512 bytes.
@@ -29,6 +30,6 @@ void remove_output(const char* name);
 int create_output(const char* name, int access);
 bool name_output(const char* name, bool executable);
 
-// From now on, a signal that ends the program also removes the file NAME. Call this before creating
-// the file, so that no signal can arrive in between.
+// From now on, SIGINT, SIGTERM and similar signals also remove the file NAME. Call this before
+// creating the file, so that no signal can arrive in between.
 void remove_output_when_interrupted(const char* name);

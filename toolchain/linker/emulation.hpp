@@ -6,7 +6,7 @@
 
 #include <type_traits>
 
-// Hooks that are null do nothing and return false.
+// Hooks that are null do nothing and return false. choose_target and get_script must be set.
 struct tether_emulation_xfer_struct {
     void (*before_parse)();
     void (*syslib)(const char* name);

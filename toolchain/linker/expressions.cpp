@@ -280,8 +280,7 @@ etree_value_type folding::section(const etree_type* tree) const
 
 etree_value_type folding::name(const etree_type* tree) const
 {
-    // The expressions of PHDRS are evaluated while the script is read, before there is an output
-    // file.
+    // The types in PHDRS are evaluated while the script is read, before there is an output file.
     if (phase == lang_first_phase_enum || !state.output_bfd)
         return {};
     switch (tree->node_code) {

@@ -79,7 +79,7 @@ void tetherfile_open_file(input_statement* entry)
         if (tetherfile_try_open_bfd(entry->filename, entry))
             return;
     } else {
-        // Without search directories, no file is tried. So set the reason for the message first.
+        // Without search directories, no library is tried. So set the reason for the message first.
         bfd_set_error(bfd_error_system_call);
         errno = ENOENT;
         for (const std::string& arch : architectures)

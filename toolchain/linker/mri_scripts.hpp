@@ -1,5 +1,5 @@
-// Commands of MRI scripts. They are collected until the script ends, when mri_draw_tree() makes
-// output sections of them.
+// Commands of MRI scripts. Those about sections are collected until the script ends, when
+// mri_draw_tree() makes output sections of them.
 #pragma once
 
 #include "expressions.hpp"

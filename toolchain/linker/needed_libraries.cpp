@@ -1,4 +1,4 @@
-// Searches for needed libraries where the loader would search.
+// Finds the libraries that the linked shared objects need.
 #include "needed_libraries.hpp"
 
 #include "elf_library.hpp"

@@ -99,7 +99,7 @@ static statement_list& inputs_of(output_section_statement* os)
 }
 
 // Adds the output section NAME. If NAME is a C identifier, the section begins with the symbol
-// __start_NAME and ends with __stop_NAME.
+// __start_NAME and ends with __stop_NAME, except with -r.
 static output_section_statement* add_section_after(output_section_statement* neighbour,
                                                    const char* name)
 {

@@ -118,7 +118,7 @@ static void build_link_order(statement* s)
     }
 }
 
-// A new section after SECTION, named by the first letters of NAME and a number.
+// A new output section like SECTION, named by the first letters of NAME and a number.
 static asection* clone_section(asection* section, const char* name, int* counter)
 {
     bfd* output = state.output_bfd;

@@ -1,4 +1,4 @@
-// Assigns every input section to an output section.
+// Assigns input sections to output sections.
 #pragma once
 
 #include "statements.hpp"
@@ -14,7 +14,7 @@ void init_os(output_section_statement* os);
 void wild_doit(statement_list& list, asection* section, output_section_statement* os,
                input_statement* file);
 
-// Removes empty output sections.
+// Removes output sections that have only excluded inputs, unless the output is relocatable.
 void strip_excluded_output_sections();
 
 // The name by which scripts place SECTION: .got.plt for .igot.plt, which the library makes for

@@ -8,7 +8,7 @@ enum parser_input {
     input_defsym,
 };
 
-// Whether a script file was read, so that the built-in script is not used.
+// Whether a script that replaces the built-in one was read.
 extern bool had_script;
 
 // Parses all of the scanner's input as KIND. A syntax error ends the program.

@@ -1,4 +1,4 @@
-// "a*b" is a file pattern in the state SCRIPT, but an expression in other states.
+// "a*b" is a file pattern in the state SCRIPT, but a product in the state EXPRESSION.
 
 #include "script_scanner.hpp"
 

@@ -105,7 +105,7 @@ static bool is_note(const asection* section)
     return section->flags & SEC_LOAD && strncmp(section->name, ".note", 5) == 0;
 }
 
-// Adjacent notes share a header.
+// Adjacent notes with the same alignment share a header.
 static void add_notes(std::vector<program_header>& headers)
 {
     const asection* before = nullptr;
@@ -121,7 +121,7 @@ static void add_notes(std::vector<program_header>& headers)
     }
 }
 
-// Programs have an executable stack only if one of their inputs asks for it.
+// The stack is executable if an input asks for it. If no input has a note, the system decides.
 static void add_stack(std::vector<program_header>& headers)
 {
     unsigned flags = 0;

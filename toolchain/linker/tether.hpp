@@ -27,7 +27,8 @@ using addressT = uint32_t;
 
 enum endian_choice { ENDIAN_UNSET, ENDIAN_BIG, ENDIAN_LITTLE };
 
-// Settings from the command line. Texts that were not given are null or empty.
+// Settings from the command line. Scripts can also set force_common_definition. Texts that were not
+// given are null or empty.
 struct args_type {
     bool relocateable;
     bool shared;

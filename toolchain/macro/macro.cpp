@@ -1,6 +1,6 @@
 // A body is read line by line, up to the directive that closes it. A call stores its arguments in
-// the formals, and expands the body in one pass. Names are compared in lower case. Separators in
-// quotes or brackets do not end an argument.
+// the formals, and expands the body in one pass. Macro names are compared in lower case. Separators
+// in quotes or brackets do not end an argument.
 
 #include "macro.hpp"
 

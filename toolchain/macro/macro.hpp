@@ -13,7 +13,7 @@ struct formal_struct {
     sb name;
     sb def;    // used if the value is empty
     sb actual; // value in the present call
-    int index; // position of a named formal, or one of these:
+    int index; // position, or one of these:
 
     enum { size_qualifier = -1, argument_count = -2, local = -3 };
 };

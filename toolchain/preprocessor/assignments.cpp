@@ -1,4 +1,4 @@
-// The tables of names, and the keywords that define the label on their line.
+// The tables of names, the keywords that define the label on their line, and RADIX.
 #include "premac.hpp"
 
 hash_table assign_hash_table;

@@ -1,5 +1,5 @@
-// Loops. A loop pushes its body as the next input, followed by a loop for the other repetitions, so
-// each pass unrolls one of them.
+// Loops. .AREPEAT and .AWHILE push their body as the next input, followed by a loop for the other
+// repetitions, so each pass unrolls one of them.
 #include "premac.hpp"
 
 void do_arepeat(sb& operands, int)

@@ -43,7 +43,7 @@ bool finish_output(bool complete)
     bool lost = fflush(outfile) != 0 || ferror(outfile);
     if (output_name && complete && !lost) {
         remove_output_when_interrupted(output_name);
-        // Do not truncate the file: another process, such as a second make, may be reading it.
+        // Do not empty the file first: another process, such as a second make, may be reading it.
         int file = open(output_name, O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
         if (file < 0) {
             fprintf(stderr, "%s: Can't open output file `%s'.\n", program_invocation_name,

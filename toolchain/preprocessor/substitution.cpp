@@ -69,7 +69,7 @@ static int character_constant(const sb& line, int index)
     if (at(line, end) == '\\') {
         ++end;
         if (std::string_view("&$(").find(at(line, end)) != std::string_view::npos)
-            return 0; // a reference to a variable that has not been replaced yet
+            return 0; // \&name and \$name are variables, \(...) protects a number
     }
     end += end < line.len;
     end += at(line, end) == '\'';
@@ -259,7 +259,7 @@ private:
         return std::string(text.text());
     }
 
-    // The text of a number, up to the next comma or parenthesis.
+    // The text of a number, up to the comma or parenthesis that ends it.
     sb number_operand()
     {
         sb written, text;

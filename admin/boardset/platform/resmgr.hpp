@@ -5,7 +5,7 @@
 // numbers with a blank between), ",s" for text. Unknown parameters need the type. Reading a value
 // as another type reinterprets its bytes. A value that is not set is "-", a range "- -".
 //
-// Every function returns 0 or an error number.
+// Every function except RMisopen() returns 0 or an error number.
 
 #pragma once
 

@@ -1,5 +1,5 @@
-// build() writes the fixed records first, then each process and its files, and last the name cache,
-// which needs every path.
+// The fixed records come first in the memory, then each process and its files, and last the name
+// cache, which needs every path.
 
 #include "kernel_image.hpp"
 

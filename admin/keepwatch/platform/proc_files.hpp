@@ -1,4 +1,4 @@
-// Reads /proc: whole files, mount points and sockets.
+// Reads /proc: files, mount points and sockets.
 
 #pragma once
 

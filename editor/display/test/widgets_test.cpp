@@ -1,4 +1,4 @@
-// Scrollbars and toolbars, on a fake window system that records the calls.
+// Scrollbars and toolbars, on a fake window system that records the scrollbars' values.
 
 #include "core/allocate.hpp"
 #include "core/lists.hpp"

@@ -210,7 +210,7 @@
 
 (check "files in directories for temporary files get no backup, unless others have changed them"
        '(nil t t t)
-       (mapcar (lambda (place)          ; the modes of the directory, and who has written the file
+       (mapcar (lambda (place)          ; the modes of the directory, and what happens to g
                  (in-visited-file "mine"
                    (put-file "g" "old")
                    (set-file-modes folder (car place))

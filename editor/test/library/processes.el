@@ -1,4 +1,4 @@
-;; Shell commands on a region.
+;; Programs and shell commands.
 
 (check "the output of a command replaces its input, wherever point is"
        '("a\nb\nrest|" "a\nb\n|rest" "|0:a\nb\nrest")

@@ -11,7 +11,7 @@ REPLY = b"HTTP/1.0 404 Not Found\r\n\r\n" + bytes(range(256)) * 1000
 
 
 class Cache:
-    """Serves one request: keeps it, sends the reply, and closes or resets the connection."""
+    """Serves one request: keeps it, and sends the reply or resets the connection."""
 
     def __init__(self, address=("127.0.0.1", 0), reset=False):
         self.listener = socket.create_server(address)

@@ -1,4 +1,4 @@
-// The instructions, registers and prefixes of the i386, i387 and MMX.
+// The instructions, registers and prefixes of the i386 to the Pentium Pro, and of MMX.
 #include "instruction_set.hpp"
 
 // Sets of operands that many instructions accept.
@@ -9,7 +9,7 @@ constexpr uint32_t mem_reg8 = mem | ot_reg8;
 constexpr uint32_t mem_reg16 = mem | ot_reg16;
 constexpr uint32_t mem_mmx = mem | ot_mmx;
 constexpr uint32_t sreg = ot_sreg2 | ot_sreg3;
-// Operands of 16 or 32 bits, not 8.
+// In these names, `word` means 16 or 32 bits, not 8.
 constexpr uint32_t word_reg = ot_reg16 | ot_reg32;
 constexpr uint32_t word_mem = ot_disp | ot_mem16 | ot_mem32 | ot_base_index;
 constexpr uint32_t word_reg_mem = word_reg | word_mem;

@@ -117,8 +117,8 @@ static bool take_reloc_specifier(char* text, int* code)
     return false;
 }
 
-// Parses an expression, which may have a relocation specifier. Returns false after an error, unless
-// the error is only text after the expression.
+// Parses an expression, which may have a relocation specifier. Returns false if the specifier
+// is wrong.
 static bool parse_value(char* text, expressionS* value)
 {
     int& code = insn.disp_reloc[this_operand];

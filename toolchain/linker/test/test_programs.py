@@ -47,8 +47,8 @@ int main(void) { return outer(); }
 """
 
 
-# Two functions: the linker keeps only one copy of `shared`; the other has a different name in each
-# file.
+# Two functions: `shared`, of which the linker keeps only one copy, and one with a different name in
+# each file.
 FRAMES = """
  .section .text.shared, "axG", @progbits, shared, comdat
  .weak shared
@@ -93,7 +93,7 @@ class Programs(Project):
                   "-(", "-lc", "-lgcc", "-lgcc_eh", "-)", gcc_file("crtend.o"), gcc_file("crtn.o"))
 
     def test_c_library(self):
-        # The library joins the debugging information of several files as it reads them.
+        # The linker joins the debugging information of several files as it reads them.
         self.compile("-xc", "-fno-pic", "-gstabs", main=MAIN, twice=TWICE)
         self.archive("libtwice.a", {"twice.o": ["twice"]})
         for static in False, True:

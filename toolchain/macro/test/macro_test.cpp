@@ -51,7 +51,7 @@ static std::string define(const std::string& operands, const std::string& body,
     return error ? error : "";
 }
 
-// Returns the expansion, or "error: " and the text of the error.
+// Returns the expansion, "no macro", or "error: " and the text of the error.
 static std::string call(const std::string& line)
 {
     sb out;
