@@ -131,7 +131,7 @@ bool vfy_dev(dev_entry& entry)
     return false;
 }
 
-// Finds the first entry of a device with this inode. A null inode matches any.
+// Finds the first entry with this device and inode. A null inode matches any.
 static dev_entry* search(const device_table& table, std::uint32_t device,
                          const std::uint64_t* inode)
 {

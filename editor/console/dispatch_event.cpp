@@ -64,8 +64,7 @@ static void read_process_output(process* p)
     } else if (count < 0 && (errno == EAGAIN || errno == EWOULDBLOCK)) {
         // Everything was read.
     } else if (count == 0 && (!is_cons(p->pid) || p->from_descriptors)) {
-        // A child's status comes with SIGCHLD; a process made from descriptors keeps running. Meanwhile, the descriptor
-        // would stay readable.
+        // The end of the output does not end these processes. Stop watching, since the descriptor stays readable.
         unwatch_process_output(p);
         note_process_change();
     } else if (p->status == symbols.run) {

@@ -142,7 +142,7 @@ void prepare_for_exit(int signal_number, Lisp_Object, bool has_saved)
         take_exit_step([] { do_auto_save(t, nil); });
     give_up_output_files();
     if (signal_number != 0)
-        remind_after(patience_seconds); // a terminal may have stopped accepting output
+        remind_after(patience_seconds); // ends the program if a terminal blocks its output
     std::fflush(stdout);
     take_exit_step(all_consoles_restore_modes);
     if (signal_number != 0 && signal_number != SIGTERM && signal_number != SIGINT)

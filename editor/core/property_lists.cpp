@@ -234,8 +234,7 @@ Lisp_Object canonicalize_lax_plist(Lisp_Object list, Lisp_Object nil_means_not_p
 Lisp_Object destructive_alist_to_plist(Lisp_Object alist)
 {
     Lisp_Object tail = alist, element = nil, next = nil;
-    // A debugger may replace an element that is not a cons; meanwhile nothing else protects the rest of the
-    // list.
+    // If an element is not a cons, the debugger may run. Then only this protects the rest of the list.
     gc_protect guard(alist, tail, element, next);
     while (tail != nil) {
         element = car(tail);

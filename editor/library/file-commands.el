@@ -281,7 +281,7 @@ Files in directories for temporary ones, such as /tmp, get no backup.")
              (setq buffer-file-truename truename
                    buffer-backed-up nil)
              (if buffer-auto-save-file-name (rename-auto-save-file)))
-           (set-buffer-modified-p t)    ; if the file is gone, the text is unsaved until saving succeeds
+           (set-buffer-modified-p t)    ; unmodified text whose file is gone is unsaved, too
            (save-visited-file)))))
 
 (defun save-visited-file ()

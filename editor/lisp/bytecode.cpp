@@ -553,8 +553,8 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
             push(call_lisp_0(symbols.read_char));
             quit_check();
             break;
-        case 130 ... 134:
-        case 170 ... 174: // the first switch has already jumped
+        case 130 ... 134: // jumps, already done by the switch above
+        case 170 ... 174:
             quit_check();
             if (collection_is_due())
                 collect_garbage();

@@ -19,9 +19,9 @@
 
 catch_frame* catch_chain;
 
-// Innermost first. An entry (UNBOUND . CLAUSES), where UNBOUND is the unbound marker, is a condition-case;
-// the cell of this list that contains it is the tag of its catch. An entry (HANDLER . EXTRA-ARGUMENTS) is a
-// function to call. The conses are reused, so nothing may keep references to them.
+// Innermost first. An entry (HANDLER . EXTRA-ARGUMENTS) is a function to call. An entry that begins with the
+// unbound marker is a condition-case: its other elements are the clauses, and its catch has the list's cell for
+// this entry as tag. The conses are reused, so nothing may keep references to them.
 Lisp_Object active_handlers;
 
 static constinit struct {

@@ -1,4 +1,4 @@
-// Functions for files that the modules of this layer share.
+// File functions that several modules of this layer use.
 #pragma once
 
 #include "core/errors.hpp"

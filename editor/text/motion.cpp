@@ -73,7 +73,7 @@ static Lisp_Object delete_char(Lisp_Object count_or_nil, Lisp_Object kill)
 }
 
 // (delete-backward-char COUNT &optional KILLFLAG)
-// Delete COUNT characters before point, or -COUNT after it.
+// Delete COUNT characters before point; if COUNT is negative, delete after point.
 // If KILLFLAG is non-nil, kill them.
 static Lisp_Object delete_backward_char(Lisp_Object count, Lisp_Object kill)
 {

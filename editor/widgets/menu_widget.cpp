@@ -287,7 +287,7 @@ static void grab_pointer(Widget w, Time time)
     }
     state.grabbed = result == GrabSuccess;
     forget_open_menu(w);
-    open_menus.append(w); // even without the pointer, so that keys can close it
+    open_menus.append(w); // even if the grab failed, so that keys can close the menu
 }
 
 // Use CurrentTime: the server ignores times before the grab, and the click may be older.
@@ -298,7 +298,7 @@ static void release_pointer(Widget w)
         XtUngrabPointer(w, CurrentTime);
 }
 
-// Close the menu. CHOSEN is null, or the last item of the chain, which may have no command.
+// Close the menu. CHOSEN may be null, or have no command.
 static void leave(Widget w, wlib_value* chosen)
 {
     close_submenus(w);

@@ -454,7 +454,7 @@ Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window windo
     if (!found && XGetSelectionOwner(x_display(d), selection) == None)
         signal_error_with_object("no selection", atom_to_lisp_symbol(d, selection));
     static const char refused[] = "selection owner couldn't convert";
-    if (found) // the owner broke off a transfer in pieces
+    if (found) // the owner did not finish an incremental transfer
         signal_error_with_two_objects(refused, target,
                                       atom_to_lisp_symbol(d, x_data(d)->selection.INCR));
     signal_error_with_object(refused, target);

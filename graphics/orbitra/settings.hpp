@@ -46,7 +46,7 @@ inline int p1 = 0, p2 = 1;
 
 inline int settle = 256, dwell = 256; // how many iterations are first skipped, and then used
 inline int maxradius = 100;           // orbits escape when x*x + y*y is larger
-inline double cdelt = 0.05;           // smaller determinants count as zero
+inline double cdelt = 0.05;           // smaller determinants and distances count as zero
 inline int mandel = 1;                // 0: orbits never escape; 2 to 4: other colours
 inline int find = 0;                  // look for attractors
 inline int Qflag = 0;                 // the order in which points are visited: see scan.cpp

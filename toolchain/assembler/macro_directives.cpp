@@ -28,8 +28,7 @@ static void read_expansion(const sb& text)
     read_next_buffer();
 }
 
-// Adds a listing entry after a collected body. The lines of the body have none, but the listing
-// shows all lines up to the last entry.
+// Makes the listing show a collected body: it shows all lines up to its last entry.
 static void list_body()
 {
     listing_newline("");

@@ -101,7 +101,8 @@ static void check_symbols(bfd* file)
 
 void check_object(bfd* file)
 {
-    // Files for other processors have different entries; lang_check() reports these files.
+    // The checks know only i386 symbols and relocations. lang_check() reports files for other
+    // processors.
     if (!is_elf(file) || file->flags & DYNAMIC ||
         !bfd_arch_get_compatible(file, state.output_bfd, false))
         return;

@@ -377,7 +377,7 @@ address image_builder::file_of(int descriptors, int information, const char* nam
     return memory.put(file);
 }
 
-// Each line: "lock:", index, kind, ADVISORY, type, owner, device and inode, start, end.
+// Fields of a line: "lock:" with index, kind, ADVISORY, type, owner, device and inode, start, end.
 void image_builder::add_locks(address vnode, std::string_view information, int process_id)
 {
     while (information.starts_with("lock:\t")) {
