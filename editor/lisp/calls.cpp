@@ -223,7 +223,7 @@ static Lisp_Object run_trapped_hook(const trapped_call& call, Lisp_Object hook)
         return nil;
     if (Lisp_Object value = symbol_current_value(hook); value == nil || value == unbound_marker)
         return nil;
-    return trap_errors(call, [&] { return run_hook_symbol(hook); });
+    return trap_errors(call, [&] { return run_hook_dropping_mistakes(1, &hook, hook_mode::all); });
 }
 
 Lisp_Object run_hook_trapping_errors(const char* warning_text, Lisp_Object hook_symbol)

@@ -78,9 +78,8 @@ Lisp_Object run_hook_args_with_mode(int count, Lisp_Object* hook_and_arguments, 
 Lisp_Object run_hook_args_in_buffer(buffer* b, int count, Lisp_Object* hook_and_arguments,
                                     hook_mode mode, Lisp_Object dropped = nil);
 Lisp_Object run_hook_symbol(Lisp_Object hook_symbol);
-// For hooks whose functions can forbid an action by an error or by their value. A function with a mistake, such
-// as a wrong name, would always forbid the action. So the function is removed from the hook with a warning, and
-// the others are called. With ANY_ERROR, every error counts as a mistake.
+// A function with a mistake, such as a wrong name, is removed from the hook with a warning, and the others are
+// called. With ANY_ERROR, every error counts as a mistake.
 Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* hook_and_arguments, hook_mode mode,
                                        bool any_error = false);
 // Watches HOOK until the binding stack is unwound, and sets it to nil if it seems endless.

@@ -594,8 +594,10 @@ class Session(SessionTest):
                   "- elsewhere ")
         self.type("typed C-x b RET", "- text ", "some text")
         self.type("C-x b RET", "typed")
-        self.type("M-: (add-hook 'post-command-hook 'no-such-function) RET", "*Warnings*",
-                  "Error in `post-command-hook'")
+        # A wrong name takes only itself out of a hook.
+        self.type("M-: (setq post-command-hook '(no-such-function (lambda () (setq heard t))) heard nil) RET", "*Warnings*",
+                  "Error in `post-command-hook' (removing the function)")
+        self.type("M-: (list heard post-command-hook) RET", "\n(t ((lambda")
         # An error in a timeout does not answer a question.
         self.type('''M-: (progn (add-timeout 0.1 'error "No" 0.1) (y-or-n-p "Sure?")) RET''',
                   "Sure?", "Error in timeout callback")
@@ -747,7 +749,7 @@ class Session(SessionTest):
         self.type("M-: (setq executing-kbd-macro t) RET", "\nt")
         self.type("c", "ababc\n")
         self.type("M-: (add-hook 'auto-save-hook 'no-such-function) RET", "\n(no-such-function")
-        self.type("d" * 300, "Error in `auto-save-hook': (void-function", "--C306")
+        self.type("d" * 300, "Error in `auto-save-hook' (removing the function)", "--C306")
         self.assertEqual(self.content(self.path("#text#"))[:6], "ababcd")  # auto-saved in spite of the error
         # A quit in the hook causes no warning.
         self.type("M-: (setq auto-save-hook '((lambda () (signal 'quit nil)))) RET", "(quote quit)")
