@@ -484,10 +484,10 @@ class Input(OnDisplay):
         self.screen.key("x", "Alt_L")
         self.wait_for("(minibuffer-depth)", "2")
         self.go_to("first")
-        for _ in range(3):  # selects the text, the minibuffer, and the text again
+        for in_minibuffer in "nil", "t", "nil":
             self.screen.key("x", "Control_L")
             self.screen.type("o")
-        self.wait_for("(eq (selected-window) (minibuffer-window))", "nil")
+            self.wait_for("(eq (selected-window) (minibuffer-window))", in_minibuffer)
         self.eval("(set-mouse-pixel-position (minibuffer-window) 9 9)")
         self.screen.click(1)
         self.screen.key("e", "Control_L")
@@ -707,7 +707,7 @@ class Displays(OnDisplay):
                 (popup-dialog-box '("Well?" ["Yes" ignore t]))
                 (sit-for 0))
               (dolist (frame frames) (delete-frame frame t)))""", "nil")
-        self.check("(sit-for 0.1)", "t")  # the server has reported no errors
+        self.check("(sit-for 0.1)", "t")  # fails if the editor has printed X errors
 
     def test_a_display_is_opened_while_a_process_writes(self):
         self.start()

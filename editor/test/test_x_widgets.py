@@ -6,7 +6,7 @@ import unittest
 
 from test_x_display import OnDisplay
 
-# A font of 6 by 13 pixels makes items 19 pixels high; the menubar has 23, the border of the text 4.
+# With this font, menu items are 19 pixels high, and the menubar 23. The text has a border of 4 pixels.
 FONTS = ("-fn", "6x13", "-xrm", "*menubar*Font: 6x13", "-xrm", "*popup*Font: 6x13")
 TEXT_TOP = 23 + 4
 
@@ -393,6 +393,7 @@ class Bars(Widgets):
         # Delete cancels the second drag, and the window scrolls back.
         self.screen.drag(1, (x, 40), (x, 70), (x, 120))
         wait_for_top("(> line 15)")
+        self.wait_until_idle()
         start = self.eval("(window-start)")
         self.screen.point(x, 120)
         self.screen.press(1)
@@ -417,6 +418,7 @@ class Bars(Widgets):
         x = int(self.eval("(frame-pixel-width)")) - 10
         self.screen.drag(1, (x, 60), (x, 100), (x, 200))
         self.wait_for("(progn (sit-for 0) (> (window-start) 20))", "t")
+        self.wait_until_idle()
         self.eval("(goto-char 1)")
         self.assertEqual(self.scrollbar(), thumb)
 
@@ -577,7 +579,12 @@ class Mouse(Widgets):
           (split-window-vertically))""")
         self.settle()
         x, y = self.place(int(self.eval("(window-displayed-height)")), 0)
-        self.screen.drag(1, *[(x + 6 * column, y + 5) for column in range(4)])
+        self.screen.point(x, y + 5)
+        self.screen.press(1)
+        self.wait_for("(point)", "89")
+        self.screen.point(x + 18, y + 5)
+        self.wait_for("(point)", "92")
+        self.screen.press(1, 0)
         self.wait_for("(list (window-start) (get-selection))", '(1 "one")')
 
     def test_a_click_after_a_wrapped_line_splits_no_letter(self):
@@ -688,9 +695,9 @@ class Mouse(Widgets):
         self.screen.focus(self.window())
         for notches, clicked, key, region in (
             (8, 1, None, "(2 80)"),
-            (0, 0, None, "(73 80)"),  # before the second click, point is in the top line
+            (0, 0, None, "(73 80)"),
             (0, 1, "Next", "(142 149)"),  # a key moves point to where the cursor is shown
-            (20, 1, "Next", "(295 298)"),  # even if its command fails, as at the end of the text
+            (20, 1, "Next", "(295 298)"),  # so does a key whose command fails, here at the end of the text
         ):
             self.settle()
             self.screen.point(*self.place(0, clicked))
@@ -752,6 +759,7 @@ class Mouse(Widgets):
         self.wait_for("(eq (selected-frame) other)", "t")
         self.screen.key("x", "Control_L")
         self.screen.type(")")
+        self.wait_for("defining-kbd-macro", "nil")
         self.check(r"""(progn (select-frame first) (erase-buffer) (insert "abc\ndef\n") (goto-char 1) (sit-for 0)
                               (call-last-kbd-macro) (list (eq (selected-frame) other) (point)))""", "(t 6)")
 
