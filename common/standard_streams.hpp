@@ -1,10 +1,9 @@
-// Makes printed text safe for terminals, and keeps it out of files that the program works on.
 #pragma once
 
-// After this call, the standard streams show control characters as ^X on terminals, because names
-// of files and symbols can contain commands for a terminal. Files and pipes get the original text.
-// A closed stream stays closed, so that its output can't go to a file that is opened later.
+// After this call, control characters are printed as ^X on terminals, because names of files and
+// symbols can contain commands for a terminal. Also calls occupy_closed_streams().
 void protect_standard_streams();
 
-// Only keeps closed streams closed.
+// If a standard stream is closed, a file that is opened later could take its place and get the
+// program's messages. This call prevents that.
 void occupy_closed_streams();

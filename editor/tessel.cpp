@@ -1,12 +1,11 @@
-// tessel: the editor for X displays and terminals. Its start-up steps are those in start_up_tables.hpp, and
-// steps for X displays between them.
+// tessel: the editor for X displays and terminals.
 
 #include "start_up_tables.hpp"
 #include "x11/start_up_steps.hpp"
 
 #include <vector>
 
-// Steps for X displays, to be inserted after the step AFTER.
+// Steps for X displays, to be inserted after the step AFTER in start_up_tables.hpp.
 struct inserted_steps {
     start_up_step after;
     std::span<const start_up_step> steps;

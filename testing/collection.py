@@ -10,8 +10,8 @@ import unittest
 BIN = os.environ.get("COLLECTION_BIN") or os.path.join(
     os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "build", "bin")
 
-# Seconds that a test waits for something before it fails: many, because a busy machine can be very
-# slow, but fewer than CTest's own limit. To see failures sooner, set PATIENCE=5 in the environment.
+# A test fails when it has waited this many seconds for something. Busy machines can be very slow.
+# Keep this below CTest's own limit. To see failures sooner, set PATIENCE=5 in the environment.
 PATIENCE = int(os.environ.get("PATIENCE", 120))
 
 

@@ -220,8 +220,8 @@ class VirtualDisplay:
 
 
 class WindowManager:
-    """Makes new windows fit the screen, unless the user chose their size, and refuses later changes
-    by programs. It answers requests only during calls of its methods."""
+    """Makes new windows fit the screen, and lets no program move or resize them later. It works
+    only while one of its methods runs."""
 
     def __init__(self, screen):
         self.screen = screen
@@ -267,8 +267,7 @@ class WindowManager:
 
 class FittingManager(threading.Thread):
     """Gives a window each size that it requests. When its size hints change, reduces the current
-    size to whole steps of the new hints, as many window managers do. It has its own thread and
-    connection."""
+    size to whole steps of the new hints, as many window managers do."""
 
     def __init__(self, screen, window):
         super().__init__()

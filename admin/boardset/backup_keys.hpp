@@ -1,5 +1,5 @@
-// Each configured board's parameters are also recorded at a second key of the resource manager, its
-// backup key, so that a board that moves to another slot is found again.
+// The resource manager stores a board's parameters at a key. We keep a copy at a second one, the
+// backup key, to find the parameters again if the board moves to another slot.
 
 #pragma once
 
@@ -12,8 +12,8 @@ int CreateNewBackupKey(int realkey);
 void StartBackupKey(int key);
 void EndBackupKey();
 
-// Copies the parameters at a backup key, except those of the old slot, to the board's new key, and
-// links both keys.
+// Copies a board's parameters from its backup key to its new key, and links both keys. Parameters
+// that depend on the slot are not copied.
 int CopyAllParams(int newkey, int backupkey);
 
 // Links a board's key and its backup key. The database must be open for writing.

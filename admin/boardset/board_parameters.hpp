@@ -4,8 +4,7 @@
 
 #include "installation.hpp"
 
-// Gathers the board's resources, the values of its driver's System entry, the user's choices for
-// custom parameters, and values that later commands read. Also tunes the kernel as the user chose.
+// Gathers the board's parameters in `install`. Also tunes the kernel as the user chose.
 bool DoResmgrStuff(installation& install);
 
 // Writes the gathered parameters at the board's key and at a new backup key, or writes nothing.

@@ -113,8 +113,7 @@ static bool find_moved_boards(std::vector<missing_board>& missing)
     return true;
 }
 
-// If another board now has a missing board's element, links the other board's key to the missing
-// board's backup key.
+// Links the backup keys of missing boards to the boards that have taken over their elements.
 static bool relink_elements(std::vector<missing_board>& missing)
 {
     for (missing_board& board : missing) {

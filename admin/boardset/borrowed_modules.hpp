@@ -5,7 +5,7 @@
 #include "values.hpp"
 
 // Keeps a driver and the dlpi module in the link kit while the object exists, then removes those
-// that it added. The driver's package is beside its board-configuration file.
+// that it added. `file` is the driver's board-configuration file.
 class borrowed_modules {
 public:
     borrowed_modules(const std::string& driver, const std::string& file);

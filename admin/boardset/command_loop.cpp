@@ -37,7 +37,6 @@ class line_scanner {
 public:
     explicit line_scanner(const std::string& line) : line(line) {}
 
-    // Takes the word at the start of the line, which may be a command.
     std::string first_word()
     {
         if (line.starts_with('?'))

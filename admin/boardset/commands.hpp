@@ -29,7 +29,7 @@ struct command {
 // Returns nullptr if the word is not a command.
 const command* find_command(const std::string& word);
 
-// Runs a command, unless the number of arguments is wrong or `fault` has an error of the line.
+// Runs a command. If `fault` is not empty, it reports this error instead.
 void run_command(const command& wanted, const word_list& arguments, const std::string& fault);
 
 constexpr int any_number = 1000;

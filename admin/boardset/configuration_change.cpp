@@ -35,7 +35,7 @@ configuration_change::configuration_change(const char* operation)
 {
     if (!is_alone)
         return;
-    // Use a handler: outside commands would inherit SIG_IGN, and ignore the signals too.
+    // Use a handler, not SIG_IGN: outside commands would inherit that.
     struct sigaction action {};
     action.sa_handler = [](int signal) { pending_signal = signal; };
     action.sa_flags = SA_RESTART;

@@ -6,9 +6,8 @@
 
 #include "platform/files.hpp"
 
-// Waits up to RMtimeout seconds for other processes' changes. While the object exists, a signal
-// ends the commands that this program runs, but not the program itself, which finishes or undoes
-// its change first.
+// Waits up to RMtimeout seconds for other processes' changes. While the object exists, signals such
+// as SIGINT do not end the program, so that it can finish or undo its change.
 class configuration_change {
 public:
     explicit configuration_change(const char* operation);

@@ -47,7 +47,6 @@ static std::string formatted(const char* format, va_list arguments)
     return result;
 }
 
-// Declares the text `name`, formatted from the arguments of a function that ends with "...".
 #define FORMATTED_TEXT(name, format)                                                               \
     va_list arguments;                                                                             \
     va_start(arguments, format);                                                                   \

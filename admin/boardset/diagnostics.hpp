@@ -1,5 +1,4 @@
-// Replies, the log, notices, errors with their reasons, and pending errors, which become the reply
-// of a failed command.
+// Replies, the log, notices and errors.
 
 #pragma once
 

@@ -164,7 +164,8 @@ static void check_bus(bcfgfile& file)
               "bcfg bus=%s, no AUTOCONF=false, and BOARD_IDS not set", name.c_str());
 }
 
-// The name is used in file names, and marks the keys of the driver's boards.
+// The name is used in file names, and as the parameter MODNAME of the driver's boards. There,
+// "unused" and "boardset" have other meanings.
 static void check_driver_name(const bcfgfile& file)
 {
     if (file.values[DRIVER_NAME].empty())

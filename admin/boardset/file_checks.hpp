@@ -1,4 +1,4 @@
-// Checks the variables of a board-configuration file, each one and all together.
+// Checks the variables of a board-configuration file.
 
 #pragma once
 
@@ -8,6 +8,4 @@
 void DoAssignment(const std::string& name, const word_list& value);
 
 void check_version();
-
-// Makes the checks that need the whole file.
 void check_whole_file();

@@ -388,8 +388,8 @@ static void clean_up(const installation& install)
         remove_linkset_files(install.interface);
 }
 
-// Turns off the check of boot_check.cpp, which outside commands may run. It would report the
-// unfinished records of this installation as errors.
+// Turns off the check of boot_check.cpp in commands that an installation runs. The check would
+// report unfinished records as errors.
 class no_boot_check {
 public:
     no_boot_check() { setenv("__BOARDSET_NOPOLICEMAN", "1", 1); }
@@ -413,7 +413,7 @@ int idinstall(const word_list& arguments)
     if (is_good) {
         const bool is_silent =
             !FindStringListText(arguments, "__CHARM=").value_or("").starts_with('0');
-        // Any reported error counts as a failure, because it would replace the reply.
+        // After a reported error, the caller would get only the error, not the reply.
         is_good = !mdi_printcfg(is_silent ? 0 : 1) && carry_out(install) && !OpGotError;
         mdi_printcfg(1);
     }

@@ -1,5 +1,5 @@
-// A verify routine reads its request from a resource manager key, and writes its answer there. Its
-// driver must be in the link kit; a driver added for this is removed afterwards.
+// A driver's verify routine finds its boards. It reads its request from a resource manager key, and
+// writes its answer there.
 
 #include "isa_detection.hpp"
 

@@ -23,5 +23,5 @@ std::string stored_number(int slot, const std::string& text);
 // Whether a file offers a value (in lower case). 5 matches 05.
 bool offers(int index, int slot, const std::string& value);
 
-// Whether a file offers a value that the user gave. If not, reports an error.
+// Like offers(), but the value may have capitals, and if it is not offered, an error is reported.
 bool is_offered(int index, int slot, const char* argument, const std::string& value);

@@ -1,4 +1,4 @@
-// Requests on /dev/kmem read and write 4-byte variables of the kernel by their symbols.
+// Reads and writes 4-byte variables of the kernel by their symbols, through /dev/kmem.
 
 #include "kernel_variables.hpp"
 
@@ -24,7 +24,7 @@ struct symbol_request {
 
 static constexpr unsigned long read_symbol = 0x4D04, write_symbol = 0x4D06;
 
-// Returns the errors, one per line; none on success.
+// Returns the lines of the error message, or none on success.
 static word_list request_symbol(unsigned long request, const std::string& symbol, uint32_t& value)
 {
     constexpr int longest_name = 1024;

@@ -47,7 +47,7 @@ static int getlowestnetX()
                   highest);
 }
 
-// A board that is missing or partly removed still has its number at its backup key.
+// The number of a missing board stays taken: its backup key still records it.
 int free_board_number(const std::string& driver)
 {
     static const char* const self = "free_board_number";

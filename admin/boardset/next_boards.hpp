@@ -15,8 +15,8 @@ public:
     // "net2" for MDI drivers, "e3B_1" for others; empty after a failure, which is reported.
     std::string next(const char* operation, int index);
 
-    // The "net" number for an MDI board such as "e3B0": the number that an interrupted installation
-    // of the board has left, else the lowest free one in the link kit. -1 on failure.
+    // The "net" number for an MDI board such as "e3B0": the one that an interrupted
+    // installation of the board has left, or the lowest free one. -1 on failure.
     int net_number(const std::string& board);
 
 private:

@@ -9,7 +9,7 @@ int EnsureODIMEMstatic();
 // Removes odimem from the modules that the lsl module loads.
 int EnsureLSLnodepend();
 
-// Sets the number of buffers for the recorded boards and these new ones.
+// Sets the number of buffers for the recorded boards and NEW_BOARDS more.
 int DoODIMEMTune(int new_boards);
 
 // Returns 64 buffers for each board, up to a limit that depends on the memory in bytes.

@@ -21,8 +21,8 @@ int docmd(const std::string& command);
 // the script installed beside this program runs instead.
 std::string kernel_command(const std::string& name, std::vector<std::string> words);
 
-// Runs idcheck for a module. If the module is in the link kit, "-y" returns 1, and "-p" any of the
-// bits 0x7. Returns -1 if the command can't run.
+// Runs idcheck to see whether a module is in the link kit. With "-y", the result 1 means yes. With
+// "-p", a result with any of the bits 0x7 means yes. Returns -1 if the command can't run.
 int idcheck(const char* option, const std::string& module);
 
 // Runs "/etc/conf/bin/idconfupdate -f". Returns false, with an error, if it fails.

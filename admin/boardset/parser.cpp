@@ -20,8 +20,8 @@ public:
     }
 
 private:
-    // Call this only when the grammar depends on the next token: reading a token can report errors,
-    // which must come after those of the previous statement.
+    // Call this as late as possible: reading a token can report errors, which must come after those
+    // of the previous statement.
     token peek()
     {
         if (!has_next)

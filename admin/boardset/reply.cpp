@@ -14,7 +14,6 @@ static std::vector<column> MyList;
 static std::string ListBuffer;
 static int currentline;
 
-// A value that fills its column still has a blank before the next one.
 static std::string padded(const std::vector<std::string>& values)
 {
     std::string line;
@@ -92,10 +91,10 @@ void AddToList(std::vector<std::string> values)
         fatal("AddToList: numargs != ListCount!");
     if (OpGotError)
         return;
-    // A number that is read as text can contain zero bytes: cut it at the first one.
+    // A value can contain zero bytes: cut it at the first one.
     for (std::string& value : values) {
         value.resize(std::strlen(value.c_str()));
-        // A row must stay one line, whatever a driver's version contains.
+        // A row must stay one line.
         std::replace_if(
             value.begin(), value.end(), [](char c) { return c == '\n' || c == '\r'; }, ' ');
     }

@@ -196,8 +196,7 @@ int resput(const std::string& key, const std::string& assignments)
     return 0;
 }
 
-// Only ranges contain this delimiter: as_bounds() puts it between their bounds. put_value() stores
-// any other text whole.
+// Separates the two bounds of a range. Other values do not contain it, so they are stored whole.
 static constexpr char rare_delimiter = '\1';
 
 int put_value(int key, const std::string& parameter, const std::string& value)

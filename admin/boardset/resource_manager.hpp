@@ -12,8 +12,8 @@
 int OpenResmgr(int mode);
 
 // Keeps the database open while the object exists. Inside another session, uses that one. All
-// changes take effect together at the end. Outside commands may need the database: run none while
-// it is open for writing.
+// changes take effect together at the end. While the database is open for writing, start no other
+// programs: they may need it.
 class resmgr_session {
 public:
     resmgr_session(const char* operation, int mode);
@@ -29,7 +29,7 @@ public:
     // Ends the session without its changes.
     void give_up();
 
-    int status; // 0, or why the database could not be opened: an error number, already reported
+    int status; // 0, or an error number if the database could not be opened (already reported)
 
 private:
     const char* operation;

@@ -184,8 +184,7 @@ static void replace_all(std::string& text, const std::string& old, const std::st
         text.replace(at, old.size(), fresh);
 }
 
-// In the files of the package netX, XXXX stands for the name of the new module, such as net0, and
-// YYYY for NET0.
+// The package netX is a template for the modules net0, net1 and so on.
 bool add_net_instance(int number, word_list& modules)
 {
     const std::string module = "net" + std::to_string(number);
@@ -196,7 +195,7 @@ bool add_net_instance(int number, word_list& modules)
         return false;
     for (const char* name : {"Master", "System", "Space.c", "Node"}) {
         const std::string path = staging.path + "/" + name;
-        auto lines = read_lines(path).value_or(text_lines()); // copy_files skips empty files
+        auto lines = read_lines(path).value_or(text_lines()); // empty files were not copied
         for (std::string& line : lines) {
             replace_all(line, "XXXX", module);
             replace_all(line, "YYYY", upper_case(module));

@@ -55,8 +55,7 @@ void ClearTheScreen()
     put_capability("clear");
 }
 
-// Reads one key without echo, from /dev/tty because standard input may be a file of commands. Keys
-// that send signals, such as Ctrl-C, do so only after the terminal is restored.
+// Reads one key without echo. Uses /dev/tty, because standard input may be a file of commands.
 static char read_key()
 {
     termios before;
@@ -78,6 +77,7 @@ static char read_key()
         close(terminal);
     if (!is_terminal)
         return key;
+    // Now that the terminal is restored, send the signal of a key such as Ctrl-C.
     constexpr struct {
         int place, signal;
     } signal_keys[] = {{VINTR, SIGINT}, {VQUIT, SIGQUIT}, {VSUSP, SIGTSTP}};

@@ -195,7 +195,7 @@ std::string join(const word_list& words, const std::string& separator)
     return text;
 }
 
-// Files and commands use ASCII letters, whose case does not depend on the locale.
+// Unlike tolower(), this does not depend on the locale.
 static char lower(char c)
 {
     return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;

@@ -11,7 +11,7 @@ struct patch_request {
     bool located = false;      // `address` is final: a position in the target
     bool unindexed = false;    // the archive's index does not list the symbol
     unsigned section = 0;      // of the symbol; 0 until it is found
-    std::uint64_t member = 0;  // start of the archive member's data in the file; else 0
+    std::uint64_t member = 0;  // start of the archive member's data in the file
     std::uint32_t offset = 0;  // from the symbol
     std::uint64_t address = 0; // the symbol's value plus offset; later the position in the target
     std::size_t word_size = 0; // 1, 2 or 4 bytes

@@ -12,7 +12,6 @@ int main(int argc, char** argv)
         std::fprintf(stderr, "Usage:  %s command [ arg ... ]\n", argv[0]);
         return 1;
     }
-    // Closing the descriptors one by one would be slow with a high limit on open files.
     close_range(3, ~0U, 0);
     setpgid(0, 0);
     execvp(argv[1], argv + 1);

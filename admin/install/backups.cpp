@@ -111,8 +111,7 @@ backup_name backup_name_for(const std::string& file, backup_kind kind, const std
                       : highest_backup_number(last_component(path), directory_part(path));
     if (kind != backup_kind::numbered && number == 0)
         return {file + suffix, false};
-    // Higher numbers may exist: another program may have made a backup meanwhile, or the directory
-    // can't be read.
+    // Another program may have made a backup meanwhile.
     std::string name;
     struct stat status;
     do

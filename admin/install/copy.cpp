@@ -1,7 +1,6 @@
-// A copy gets its name only when it is complete, stripped, and has its owner and mode. So other
-// programs see either the old file or the new one, unless the old file can't be replaced and is
-// written over. Owner and mode are set through the descriptor, because another user could replace a
-// named file with a link.
+// If possible, a copy gets its name only when it is complete. So other programs see either the old
+// file or the new one. Owner and mode are set through the descriptor, because another user could
+// replace a named file with a link.
 
 #include "copy.hpp"
 

@@ -129,7 +129,7 @@ request read_options(int argc, char** argv)
     return result;
 }
 
-// Parses all of text as a number in the base of its prefix. Returns -1 for other text.
+// Parses a decimal, octal (0...) or hexadecimal (0x...) number. Returns -1 for other text.
 long parse_id_number(const char* text)
 {
     char* end;

@@ -9,5 +9,5 @@
 void ncache_load();
 
 // Returns the current file's path inside its file system: "" for the mount point, nullopt if
-// unknown. Sets full if the path starts at the file system's root.
+// unknown. Sets full if the path is complete, with no directory missing at its start.
 std::optional<std::string> ncache_lookup(bool& full);

@@ -56,8 +56,7 @@ void crc(std::string_view bytes, std::uint16_t& value)
         value = value >> 8 ^ table[(value ^ byte) & 0xff];
 }
 
-// Whether environment variables may choose the path: not for root, nor with root's rights. With
-// another group's rights, they may choose it only for reading.
+// Whether environment variables may choose the path.
 bool accepts_environment(cache_use use)
 {
     return !Setuidroot && Myuid != 0 && (use == cache_for_reading || !Setgid);
@@ -195,8 +194,7 @@ bool open_for_reading(const char* path, stream& file, struct stat& status)
     return file != nullptr;
 }
 
-// Whether path is a cache file, an empty file or missing. Other files must stay, such as /dev/null,
-// which users give as the path to have no cache.
+// Whether path is a cache file, an empty file or missing. Other files must stay, such as /dev/null.
 bool may_replace(const char* path)
 {
     struct stat status;
@@ -497,7 +495,7 @@ bool read_dcache()
     return usable;
 }
 
-// Other runs read either the old file or the complete new one.
+// Writes a new file and renames it, so that other runs never read half of a cache file.
 void write_dcache()
 {
     DCpathX = dcpath(cache_for_writing, true);

@@ -36,7 +36,7 @@ bool vfy_dev(dev_entry& entry);
 bool is_current(const dev_entry& entry);
 
 // Finds a device's entry, or null. match_inode also compares the current file's inode, if it has
-// one. With reread, a failed search is repeated after rebuilding a table that may be out of date.
+// one. reread: if nothing is found, rebuild a table that may be out of date, and search again.
 dev_entry* lkupdev(std::uint32_t device, bool match_inode, bool reread);
 dev_entry* lkupbdev(std::uint32_t device, bool match_inode, bool reread);
 

@@ -75,7 +75,7 @@ void give_back_value()
     GOx2 = std::max(GObk.character, 1);
 }
 
-// For optional values: one that starts with '-' is scanned again as an option.
+// For options with an optional value: if VALUE starts with '-', it is the next option instead.
 const char* unless_option(const char* value)
 {
     if (!value || *value != '-')

@@ -1,6 +1,5 @@
-// Walks the kernel's records of processes, descriptors and files. For the running system,
-// platform/kernel_image.cpp first builds an image of such records from /proc. So the same code
-// reads the running system and saved memory.
+// Reads the kernel's records of processes, descriptors and files from saved memory. For the running
+// system, platform/kernel_image.cpp builds such records from /proc.
 
 #include "scan.hpp"
 

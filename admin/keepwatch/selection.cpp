@@ -24,7 +24,7 @@ struct sfile {
     bool is_plain;
     std::uint64_t inode;
     bool found;
-    const mount_point* part; // the partial mount on this directory; all files below it match
+    const mount_point* part; // the partial mount (see Mtparts) on this directory, or null
 };
 
 struct named_process {
@@ -66,7 +66,6 @@ int process_of_path(const std::string& path, std::uint32_t device)
     return 0;
 }
 
-// Finds the partial mount on a directory, or null.
 const mount_point* part_on(const std::string& directory)
 {
     const auto found = std::find_if(Mtparts.rbegin(), Mtparts.rend(), [&](const mount_point& part) {
@@ -99,8 +98,8 @@ bool enter_file(const std::string& path, const std::string& mount_table_path)
     return true;
 }
 
-// Selects the files on a device of which only parts are mounted, for example after the whole file
-// system was unmounted. Returns false if path is no such device.
+// Selects the files on a device of which only parts are mounted. Returns false if path is no such
+// device.
 bool enter_device_of_parts(const std::string& path, const std::string& whole)
 {
     const auto part = std::find_if(Mtparts.begin(), Mtparts.end(), [&](const mount_point& mount) {
@@ -130,8 +129,7 @@ bool enter_argument(const std::string& argument)
         return false;
     if (path->size() > 1 && path->ends_with('/'))
         path->pop_back();
-    // File systems without a device have a word such as "tmpfs" instead of the device's path.
-    // A file with that name does not select them.
+    // `special` can be just a word, such as "tmpfs". A file with that name must not match it.
     const bool is_path = path->find('/') != std::string::npos;
     const std::string whole = absolute(*path);
     std::vector<const mount_record*> matches;
@@ -158,13 +156,12 @@ bool is_match(const sfile& named, int vnode_type)
     const bool is_same_device = Lf->device_known && Lf->device == named.device;
     if (named.is_plain)
         return is_same_device && Lf->inode_kind == inode_number && Lf->inode == named.inode;
-    // The file's own device number is not enough: files on an overlay have other numbers than the
-    // overlay, and special files and sockets have the numbers of what they represent.
+    // A file's device number can differ from that of its file system, for example on an overlay.
     return Lf->file_system == named.device ||
            (is_same_device && (vnode_type != kernel::VCHR || S_ISCHR(named.mode)));
 }
 
-// -i takes only IPv4 addresses. Mapped to IPv6, they are the last four bytes.
+// -i takes only IPv4 addresses.
 bool is_same_address(const unsigned char (&wanted)[4], const in6_addr& address)
 {
     constexpr unsigned char any[4] = {};

@@ -10,8 +10,7 @@ struct lfile;
 // Reads the file arguments: files, mount points and devices. Returns true if all were found.
 bool ck_file_arg(int first, int argc, char** argv);
 
-// Whether a file argument matches the current file, which then gets that name, unless it is a
-// stream or in a process file system.
+// Whether a file argument matches the current file. May also set the file's name.
 bool is_file_named(int vnode_type);
 
 // Whether a file argument matches a process's entry in a process file system.

@@ -23,7 +23,7 @@ inline int Fhost = 1;   // hosts are shown by name; -n clears this
 inline int Fnet;        // -i without an address: all Internet files
 inline int Fnfs;        // -N: all files on NFS
 inline int Foffset;     // -o: offsets instead of sizes
-inline int Fovhd;       // -O: guarded calls are made without the child process
+inline int Fovhd;       // -O: no child process for calls that could block
 inline int Fpgrp;       // -g: process groups are shown
 inline int Fport = 1;   // ports are shown by the names of services; -P clears this
 inline int Fppid;       // -R: parent processes are shown
@@ -35,7 +35,7 @@ inline int Fwarn;       // -w: no warnings
 
 constexpr int default_interval = 15, default_limit = 15;
 inline int RptTm;                   // -r: seconds between two listings; 0: a single listing
-inline int TmLimit = default_limit; // -S: seconds that a guarded call may take
+inline int TmLimit = default_limit; // -S: seconds to wait for a call that could block
 
 inline const char* Nmlst = nullptr;  // the kernel's symbol file
 inline const char* Memory = nullptr; // the kernel's memory file

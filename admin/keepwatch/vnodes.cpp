@@ -1,4 +1,4 @@
-// If a read fails, decoding stops and a message becomes the file's name; the file is still listed.
+// If a read fails, the file is still listed, with an error message as its name.
 
 #include "vnodes.hpp"
 
@@ -44,7 +44,7 @@ struct node {
     int kind;
     vfs_record* mount;
     node_values values;
-    kernel::local_socket socket; // of the local domain; valid if has_socket
+    kernel::local_socket socket; // valid if has_socket
     bool has_socket;
 };
 
@@ -109,8 +109,7 @@ char isvlocked(const kernel::vnode& vnode)
     return ' ';
 }
 
-// Walks a stream from its head to the driver at its end, and gets the data of the first module with
-// the wanted name. If a read fails, returns false and puts the reason into the file's name.
+// Finds the driver at the end of a stream, and the data of the first module with the wanted name.
 bool examine_stream(address head_place, kernel::queue& last, char (&driver)[32],
                     const char* wanted_module, address& module_data)
 {
@@ -269,8 +268,8 @@ bool decode_nfs(node& file)
     return true;
 }
 
-// Decodes a path that a stream is attached to. The stream's vnode, if there is one, becomes the
-// file, and `again` is set so that the caller decodes it.
+// Decodes a path that a stream is attached to. Sets `again` if `file` is now the stream's vnode,
+// which the caller must decode next.
 bool decode_namefs(node& file, bool& again)
 {
     kernel::namenode name;

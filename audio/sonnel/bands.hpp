@@ -16,8 +16,7 @@ using Outputs = std::array<PolySynth*, 2>;
 class BandDecoder {
 public:
     virtual ~BandDecoder() = default;
-    // These read the subband's fields in their order. A checksum, if there is one, covers the first
-    // two.
+    // These read the subband's fields. Call them in this order.
     virtual void take_allocation(Ibitstream& stream, const FrameHeader& header,
                                  CrcRegister* crc) = 0;
     virtual void take_selection(Ibitstream& stream, CrcRegister* crc) = 0;

@@ -1,6 +1,5 @@
-// Plays samples on /dev/dsp, with plain system calls, so that wrapper libraries can replace the
-// device. Most machines don't have this device. They use ALSA's default device, which also reaches
-// the desktop's sound server.
+// Writes samples to standard output or to /dev/dsp. Machines without /dev/dsp use ALSA's default
+// device.
 
 #include "sinks.hpp"
 
@@ -111,7 +110,6 @@ std::unique_ptr<AlsaSink> AlsaSink::open(int channels, int frequency)
     // Otherwise the library prints each failure to standard error.
     snd_lib_error_set_handler(say_nothing);
     snd_pcm_t* pcm;
-    // Without SND_PCM_NONBLOCK this would wait for another program to close the device.
     const int error = snd_pcm_open(&pcm, "default", SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK);
     if (error == -EBUSY)
         fail(device_is_busy);

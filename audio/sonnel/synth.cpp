@@ -3,8 +3,8 @@
 // The fast transform d (DCT-II) of the inputs contains all of them: v[i] is d[16 + i] for i < 16, 0
 // for i = 16, -d[48 - i] for i up to 48, and -d[i - 48] above.
 //
-// Output j is a windowed sum over the last 16 sample times: v[j] of those with an even age, and
-// v[32 + j] of the others. Outputs j and 32 - j use the same two values of d.
+// Output j is a sum over the last 16 sample times, weighted by the window. A time with an even age
+// contributes its v[j], the others their v[32 + j]. Outputs j and 32 - j use the same values of d.
 
 #include "synth.hpp"
 
@@ -33,7 +33,7 @@ constexpr int window_half[257] = {
 #include "window.inc"
 };
 
-// The window's coefficients by output and age, with the signs for the values of d.
+// The window's coefficients by output and age. They include the signs of d in the formula above.
 struct Window {
     float factors[32][16];
 };

@@ -13,7 +13,6 @@ class PolySynth {
 public:
     PolySynth(int output_channel, float scale) : channel(output_channel), scalefactor(scale) {}
 
-    // Sets the subband's values: these samples times factor.
     void put_samples(int subband, const float (&samples)[row_length], float factor)
     {
         for (int time = 0; time < row_length; ++time)

@@ -24,7 +24,7 @@ LISP = """(setq purify-flag nil max-lisp-eval-depth 10000 load-path '("%s"))
 LUA = "%s\nlocal start = os.clock()\nwork()\nprint(os.clock() - start)"
 PYTHON = "import time\n%s\nstart = time.process_time()\nwork()\nprint(time.process_time() - start)"
 
-# name: the function `work' in Lisp, lua and python; other functions in Lisp are compiled too
+# name: code in Lisp, lua and python that defines the function `work'
 WORK = {
     "calls": (
         """(defun fib (n) (if (< n 2) n (+ (fib (- n 1)) (fib (- n 2)))))

@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """Measures how fast an X display shows texts in four languages.
 
-Run by hand: editor/bench/letters.py [BIN-FOLDER]. Each line shows how long the server takes to draw a page
-of 50 lines and 100 columns, and to scroll by a page, with the ratios to the times for the first text.
+Run by hand: editor/bench/letters.py [BIN-FOLDER]. Each line shows how long the server takes to draw a page,
+and to scroll by a page. After each time comes its ratio to the time for the first text.
 """
 
 import os

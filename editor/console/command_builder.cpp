@@ -276,7 +276,7 @@ static Lisp_Object lookup_unshifted(command_builder* builder, bool allow_misc_us
     return found;
 }
 
-// The typed characters only began like a function key. All after the first one are read again.
+// If the typed characters began like a function key but are not one, all but the first are read again.
 static void read_rest_again(command_builder* builder)
 {
     Lisp_Object last = builder->translation_restart_event;

@@ -229,7 +229,7 @@ static void run_top_level_form()
     if (noninteractive) {
         if (failed)
             print_error_in_batch_mode(value);
-        kill_quill(failed || thrown ? box_int(1) : t); // exit status 1: failure
+        kill_quill(failed || thrown ? box_int(1) : t);
     }
     if (!has_real_device()) {
         show_queued_warnings(); // they may say why there is no device

@@ -1,8 +1,7 @@
 // The operations of each kind of console: `stream' (standard input and output), `tty' (a character terminal), `x' (an X
 // display). Most code for all kinds calls these operations and does not test the kind.
 //
-// An operation that a kind lacks is null, so callers test it first. Registered kinds have all operations marked
-// "required", but those for toolbars or scrollbars only if they have these.
+// An operation that a kind lacks is null. Callers test for this, except with operations marked "required".
 #pragma once
 
 #include "core/errors.hpp"
@@ -49,7 +48,7 @@ struct console_type_ops {
     void (*device_open_finish_op)(device* d, Lisp_Object props) = nullptr;
     void (*device_close_op)(device* d) = nullptr;
     void (*device_mark_op)(device* d, mark_function mark) = nullptr;
-    // Applies window-size changes to every device of the kind. After a stop, also takes over the terminal again.
+    // Applies changes of the window size. Also takes the terminal back after the editor was stopped.
     void (*device_async_change_op)() = nullptr;
     // 0 or less: not known.
     int (*device_pixel_width_op)(device* d) = nullptr;

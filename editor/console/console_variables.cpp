@@ -14,8 +14,8 @@ console* console_defaults;
 slot_family console_slot_family;
 static Lisp_Object defaults_root; // protects console_defaults from the collector
 
-// With `always_local', each console has its own value. With `follows_default', a console has the default until its
-// variable is set, which sets the slot's bit in console.local_flags.
+// With `always_local', each console has its own value. With `follows_default', it has the default until its variable
+// is set. The 1 is the variable's bit in console.local_flags.
 constexpr Lisp_Object always_local = box_int(-1), follows_default = box_int(1);
 
 constinit console console_local_slot_modes = [] {

@@ -610,7 +610,7 @@ static void remove_device_with_frames(device* d, bool from_io_error)
     if (d->ops->device_close_op)
         d->ops->device_close_op(d);
     c->device_list = delq_unchecked(device, c->device_list);
-    if (c->selected_device == device) // no other device has a frame
+    if (c->selected_device == device)
         c->selected_device = car(c->device_list);
     clear_marked_everywhere();
     d->ops = &dead_console_type;

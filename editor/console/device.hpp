@@ -28,7 +28,7 @@ struct device : lcrecord_head {
     Lisp_Object tag_matches;          // whether each specifier tag applies: ((TAG . t-or-nil) ...)
     Lisp_Object color_cache, font_cache, image_instance_cache;
     Lisp_Object located_frame, located_glyph, located_extent; // belong to pixel_cache
-    void* data;                                               // the kind's own
+    void* data;                                               // private data of the device type
     uint32_t changes : 13;                                    // one bit for each change_kind
     pixel_location_cache pixel_cache;
     int32_t baud_rate;

@@ -112,7 +112,7 @@ bool is_used_at_other_terminals()
         controlling_console_is_live() ? as<console>(controlling_terminal_console) : nullptr;
     if (!is_used_without(c) || !hung_up_terminal_is_closed())
         return false;
-    // Watch the console, even if it was suspended: reading its input fails now, which deletes the console.
+    // Watch the input even of a suspended console: reading it fails now, which deletes the console.
     if (c)
         watch_console_input(c);
     return true;

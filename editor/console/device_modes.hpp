@@ -1,5 +1,5 @@
 // A device is in editor modes while the editor uses it: its terminal passes on each key at once, and C-g interrupts
-// the editor. core/services.hpp has the operations on all devices and on those of the controlling terminal.
+// the editor.
 #pragma once
 
 #include "console/device.hpp"
@@ -9,6 +9,6 @@ void device_enter_editor_modes(device* d);
 void device_restore_modes(device* d);
 void console_enter_editor_modes(console* c);
 void console_restore_modes(console* c);
-// Whether another console has a frame in use. A terminal without saved modes is suspended, so it does not count.
+// Whether another console than C is in use. Suspended terminals do not count.
 bool is_used_without(const console* c);
 void console_redraw(const console* c); // draws the whole screen at the next redisplay

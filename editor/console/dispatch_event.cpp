@@ -145,16 +145,15 @@ static void before_command()
     command_start_buffer = current_buffer();
     run_hook_disabling_on_error("Error in `pre-command-hook' (setting hook to nil)",
                                 symbols.pre_command_hook, true);
-    // A function may leave another buffer current, but the command must act on that of the selected window.
+    // The command must act on the selected window's buffer, even if the hook made another one current.
     if (current_buffer() != command_start_buffer)
         make_selected_buffer_current();
 }
 
-// The region stays active after commands that ask for it, and while the minibuffer is used.
+// The region stays active after commands that ask for it. While the minibuffer is used, it does not change.
 static void update_region()
 {
     Lisp_Object w = selected_window_or_nil();
-    // An update would move the region to the minibuffer, if that has a mark.
     if (is_window(w) && as<window>(w)->is_minibuffer() &&
         region_buffer_if_active() != as<window>(w)->shown_buffer)
         return;
@@ -192,7 +191,7 @@ static void call_command(console* c, const event* e)
 {
     int depth = binding_depth();
     push_unwind_handler(forget_command_start, e->type_code == key_press ? t : nil);
-    // An error in an after-change hook must not end the command, which may have deleted text to insert it elsewhere.
+    // An error in an after-change hook must not end the command: text that the command is moving would be lost.
     bind_hook_veto(hook_veto::before_changes);
     if (e->type_code == misc_user) {
         set(symbols.current_prefix_arg, c->prefix_arg); // `command-execute' does this for keys

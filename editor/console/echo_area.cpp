@@ -1,4 +1,4 @@
-// Messages. The Lisp library shows them; before it is there, they go to standard error.
+// Messages. The Lisp library shows them; until it is loaded, they go to standard error.
 
 #include "console/start_up_steps.hpp"
 #include "core/allocate.hpp"

@@ -42,9 +42,9 @@ struct event {
         struct {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
-            // For a letter of another script: the Latin key at the same place on the keyboard, which replaces the
-            // letter after a prefix key, or if Latin letters are wanted. Otherwise 0. A letter of several bytes has an
-            // event for each byte: the last event has the Latin key itself, the others have a list with that key.
+            // For a letter of another script: the Latin key at the same place on the keyboard. It replaces the letter
+            // after a prefix key, or if Latin letters are wanted. For other keys: 0. A letter of several bytes has one
+            // event per byte; all but the last event have the Latin key in a list.
             Lisp_Object in_sequence;
         } key;
         struct {
@@ -90,7 +90,7 @@ inline Lisp_Object copy_event(Lisp_Object source)
     return copy_event(source, nil);
 }
 Lisp_Object ensure_live_event(Lisp_Object event); // signals an error for anything else
-void clear_event_record(event* e);                // also for records on the native stack
+void clear_event_record(event* e);
 
 // ---- Chains
 

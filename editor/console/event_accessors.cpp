@@ -207,7 +207,6 @@ bool event_pixel_position(const event* e, int* x, int* y, bool relative_to_windo
 static pixel_location event_locate_in_frame(Lisp_Object object)
 {
     const event* e = mouse_argument(object);
-    // The frame may have been deleted after the event.
     if (!is<frame>(e->channel) || !as<frame>(e->channel)->live())
         return {location_code::outside, 0, 0, 0, 0, nullptr, 0, 0, -1, nil, nil};
     bool is_motion = e->type_code == pointer_motion;

@@ -117,7 +117,7 @@ int key_event_char_code(const event* e, bool allow_extra_modifiers, bool allow_m
 // (event-to-character EVENT &optional ALLOW-EXTRA-MODIFIERS ALLOW-META ALLOW-NON-ASCII)
 // Return the character that the key-press event EVENT stands for, or nil.
 // With ALLOW-EXTRA-MODIFIERS, modifiers that no character has are ignored.
-// With ALLOW-META, a meta key is its character with the eighth bit set. With
+// With ALLOW-META, the meta modifier sets the character's eighth bit. With
 // ALLOW-NON-ASCII, a function key may have a character outside ASCII; see
 // `character-set-property'.
 Lisp_Object event_to_character(Lisp_Object event, Lisp_Object allow_extra_modifiers,
@@ -266,7 +266,7 @@ static std::string described(const event* e, bool brief)
 
 void format_event_description(char* buffer, const event* e, bool brief)
 {
-    // Cut the text if it is too long: a keysym may have a name of any length.
+    // The name of a keysym can be too long for the buffer.
     buffer[described(e, brief).copy(buffer, 255)] = '\0';
 }
 

@@ -46,7 +46,7 @@ static void take_quit_character(event* e)
     console* c = selected_console_or_null();
     if (controlling_console_is_live()) {
         c = as<console>(controlling_terminal_console);
-        forget_typed_keys(c); // those before C-g; some typed after it may be lost too
+        forget_typed_keys(c);
     }
     clear_event_record(e);
     fake_quit_char_pending = 0;

@@ -1,5 +1,5 @@
-// The event source: the functions that wait for input, for terminals only or also for X displays. In batch mode there
-// is none, and operations that need one signal an error.
+// The event source: the functions that wait for input. One event source handles only terminals, the other also X
+// displays. In batch mode there is none.
 #pragma once
 
 #include "core/services.hpp"
@@ -40,11 +40,10 @@ int schedule_timeout(int64_t milliseconds, int64_t resignal_milliseconds, Lisp_O
                      Lisp_Object object, bool async);
 void cancel_timeout(int id, bool async);
 bool timeout_pending_p(int id, bool async);
-// For the timer TIMER_ID, which is due: returns the id of its timeout, stores FUNCTION and OBJECT, and arms the timer
-// again if it repeats.
+// Returns the id of the timeout that the timer TIMER_ID is for, and stores its FUNCTION and OBJECT. If the timeout
+// repeats, schedules it again.
 int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Object* object);
-// Calls the function of a timeout that is due. An error must not end the command that waits: it becomes a warning, and
-// cancels the timeout.
+// Calls FUNCTION with OBJECT. An error becomes a warning, and cancels the timeout.
 void run_timeout(int id, Lisp_Object function, Lisp_Object object, bool async);
 // SECONDS in milliseconds. Signals an error for impossible values.
 int64_t timeout_milliseconds(Lisp_Object seconds, bool zero_allowed);
@@ -54,7 +53,7 @@ int64_t timeout_milliseconds(Lisp_Object seconds, bool zero_allowed);
 Lisp_Object queue_magic_eval_event(void (*function)(Lisp_Object), Lisp_Object object);
 Lisp_Object queue_misc_user_event(Lisp_Object channel, Lisp_Object function, Lisp_Object object);
 bool command_event_is_queued();
-bool user_input_pending(); // unread, or read during a wait and queued
+bool user_input_pending(); // queued input counts too
 
 // ---- Reading and acting (next_event.cpp, dispatch_event.cpp, focus.cpp)
 
@@ -67,7 +66,7 @@ void apply_focus_change_deferred(Lisp_Object change); // after all earlier event
 
 // ---- Waiting (waiting.cpp)
 
-Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay); // t: nobody typed
+Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay); // returns t if nobody typed
 void wait_until_condition(bool (*predicate)(void* argument), void* argument);
 
 // ---- Descriptors that every event source watches (descriptor_input.cpp)
@@ -90,8 +89,7 @@ bool has_input(int descriptor);
 
 // ---- Terminals (tty_input.cpp)
 
-// Reads a key or a pasted text. Returns false if there is none. If the terminal is gone, the command loop deletes the
-// console.
+// Reads a key or a pasted text. Returns false if there is none.
 bool read_key_event_from_fd(event* e, console* c);
 // Whether some terminal's input was read but not handled yet. `select' does not report that.
 bool tty_key_is_read();

@@ -1,5 +1,5 @@
-// The keyboard focus of a window system. A change is applied to the cursors at once, but selects a frame and runs hooks
-// only when the events before it were handled: keys that were typed before it go to the old frame.
+// The keyboard focus of a window system. When it moves to another frame, the cursors change at once. That frame is
+// selected later, after all earlier events: keys typed before the change still go to the old frame.
 
 #include "console/device.hpp"
 #include "console/event_source.hpp"

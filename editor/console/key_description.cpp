@@ -59,7 +59,7 @@ static std::string event_text(event* e)
     return text;
 }
 
-// Null: SYMBOL is no modifier.
+// Returns null if SYMBOL is no modifier.
 static const char* prefix_for(Lisp_Object symbol)
 {
     for (const modifier_prefix& row : modifier_prefixes)
@@ -241,8 +241,7 @@ static bool leads_back(Lisp_Object map, Lisp_Object keys, Lisp_Object all)
     return false;
 }
 
-// Appends (KEYS . KEYMAP) to the list ALL for each prefix key of MAP. LAST is the list's last cons. A map that contains
-// itself is not entered again.
+// Appends (KEYS . KEYMAP) to the list ALL for each prefix key of MAP. LAST is the list's last cons.
 static void add_prefixes(keymap* map, int modifiers, Lisp_Object prefix, Lisp_Object all,
                          Lisp_Object* last)
 {
@@ -323,7 +322,7 @@ struct where_is_search {
     std::vector<Lisp_Object> path{}; // keymaps being searched; none is entered twice
     Lisp_Object found = nil;         // newest first
 
-    // Whether the keys run something else, because an earlier map or a child of the searched map binds them.
+    // Whether the keys run something other than DEFINITION.
     bool is_shadowed() const
     {
         for (size_t i = 0; i <= map_index; ++i) {

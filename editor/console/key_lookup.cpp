@@ -150,8 +150,7 @@ static Lisp_Object deciding_event(Lisp_Object event_or_keys)
     return is<event>(last) ? ensure_live_event(last) : nil;
 }
 
-// Stores the active keymaps in ARRAY, and returns their number. If that is more than MAXIMUM, ARRAY has the first ones
-// and the global one.
+// Stores at most MAXIMUM of the active keymaps in ARRAY, and returns the number of all.
 static int relevant_keymaps(Lisp_Object event_or_keys, int maximum, Lisp_Object* array)
 {
     map_collector maps{maximum, array};
@@ -255,7 +254,7 @@ static std::vector<key_data> keys_of_events(Lisp_Object chain)
     return keys;
 }
 
-// `undefined' hides the bindings in later keymaps. The key itself counts as unbound.
+// A key that is bound to `undefined' counts as unbound, even if a later keymap binds it.
 static Lisp_Object as_binding(Lisp_Object found)
 {
     if (found == nil || is_integer(found) || found == symbols.undefined)

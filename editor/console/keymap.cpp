@@ -392,7 +392,7 @@ Lisp_Object keymap_lookup_one(Lisp_Object object, const key_data& key, bool acce
 
 // ---- Entries that are keymaps
 
-// The character by which a key is sorted: its own, or that of its symbol; -1: none.
+// Returns -1 if KEY has no character.
 static int character_for_sorting(Lisp_Object key)
 {
     if (is_integer(key))
@@ -407,7 +407,6 @@ bool keymap_sort_compare(Lisp_Object a, Lisp_Object b)
     if (a == b)
         return false;
     int code_a = character_for_sorting(a), code_b = character_for_sorting(b);
-    // The keys of keymaps for modifiers have the largest numbers, so they come after the characters.
     if (code_a >= 0 && code_b >= 0)
         return code_a != code_b ? code_a < code_b : is_integer(a) && !is_integer(b);
     if (code_a >= 0 || code_b >= 0)
@@ -519,8 +518,7 @@ static Lisp_Object copy_keymap(Lisp_Object map)
 
 // ---- define-key
 
-// Terminals send the same character for C-i and TAB, for example, so `define-key' with this character binds both.
-// Returns the other key for the character of KEY. Its keysym is nil if there is none.
+// TAB and C-i, for example, send the same character. Returns the other key of such a pair, or a nil keysym.
 static key_data alternate_of(const key_data& key)
 {
     int meta = key.modifiers & modifier_meta, others = key.modifiers & ~modifier_meta;
@@ -662,7 +660,7 @@ constinit primitive keymap_primitives[] = {
 };
 
 constinit forwarded_variable keymap_variables[] = {
-    // The key that makes the key after it count as typed with meta.
+    // The key that gives the next key the meta modifier.
     {"meta-prefix-char", meta_prefix_char},
     // The buffer whose keymaps are searched first for mouse events, or nil.
     {"mouse-grabbed-buffer", mouse_grabbed_buffer},

@@ -65,7 +65,7 @@ inline int modifiers_of_sub_keymap(Lisp_Object key) // 0: an ordinary key
     return is_integer(key) ? unbox_int(key) / modifier_keymap_unit : 0;
 }
 
-// Calls FUNCTION with the keymap and then its ancestors, until one call returns something but nil.
+// Calls FUNCTION with the keymap and then its ancestors, until a call returns a non-nil value.
 Lisp_Object keymap_map_parents(Lisp_Object start, Lisp_Object (*function)(keymap* map, void* data),
                                void* data);
 template <class Function> Lisp_Object for_keymap_and_parents(Lisp_Object map, Function function)
@@ -80,7 +80,7 @@ template <class Function> Lisp_Object for_keymap_and_parents(Lisp_Object map, Fu
 std::vector<Lisp_Object> all_relevant_keymaps(Lisp_Object event_or_keys);
 Lisp_Object lookup_key_events(Lisp_Object event_chain, bool accept_default);
 Lisp_Object lookup_in_translation_map(Lisp_Object event_chain, bool use_key_translation_map);
-// Returns the integer N if the first N keys are bound to something else than a keymap, and more keys follow.
+// If fewer than COUNT keys lead to a binding that is not a keymap, returns their number.
 Lisp_Object lookup_keys_in_keymap(Lisp_Object keymap, const key_data* keys, int count,
                                   bool accept_default);
 Lisp_Object key_binding(Lisp_Object keys, Lisp_Object accept_default);

@@ -26,7 +26,8 @@ void refresh_frame_menubar(frame* f)
 
 // (popup-menu MENU-DESCRIPTION &optional EVENT)
 // Pop up the menu that MENU-DESCRIPTION describes.
-// It appears at the place of the mouse event EVENT, by default the one that runs the command, or else at the mouse.
+// It appears where the mouse button event EVENT happened. Without EVENT, it appears where a mouse button
+// ran the current command, or else at the mouse pointer.
 // Terminals have no menus: there nothing happens.
 static Lisp_Object popup_menu(Lisp_Object description, Lisp_Object event)
 {
@@ -51,12 +52,13 @@ constinit forwarded_variable menubar_variables[] = {
     // An item is a string, another menu, or a vector: [NAME COMMAND ENABLED-P], [NAME COMMAND ENABLED-P SUFFIX]
     // or [NAME COMMAND :KEYWORD VALUE ...].
     {"current-menubar", current_menubar, menus_change},
-    // A list of symbols: a menu item with the keyword `:config' is shown only if the keyword's value is in it.
+    // A list of symbols for the keyword `:config' of menu items.
+    // An item with this keyword is shown only if the list contains the keyword's value.
     {"menubar-configuration", menubar_configuration, menus_change},
     // Functions to call before a menu of the menubar is shown.
     // They may change `current-menubar'.
     {"activate-menubar-hook", activate_menubar_hook},
-    // *Non-nil shows in menus which keys run their commands.
+    // *Non-nil means that menus show the keys of their commands.
     {"menubar-show-keybindings", menubar_show_keybindings},
     // *Non-nil shows the titles of pop-up menus.
     {"popup-menu-titles", popup_menu_titles},

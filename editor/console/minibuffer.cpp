@@ -86,7 +86,6 @@ void move_questions(Lisp_Object from, Lisp_Object frame)
     show_question(to);
 }
 
-// An unwind handler for the last question.
 static Lisp_Object leave_question(Lisp_Object)
 {
     const question* q = last_question;
@@ -246,7 +245,7 @@ struct common_start {
         size = same;
     }
 
-    // If case is ignored, the best name is the common part itself, or else one in the typed case.
+    // Prefers a name that is the common part itself, then one that begins exactly as typed.
     bool is_better(Lisp_Object name, int same) const
     {
         bool whole = as_string(name).size == same, best_whole = as_string(best).size == same;
@@ -260,11 +259,11 @@ struct common_start {
 };
 
 // (try-completion STRING COLLECTION &optional PREDICATE)
-// Return what all names of COLLECTION that begin with STRING have in common.
-// That is t when STRING is the only one, nil when there is none. COLLECTION
-// is a list whose elements start with the names, an obarray, or a function
-// that is called with STRING, PREDICATE and nil and gives the answer. Only
-// elements for which PREDICATE is true count.
+// Return the longest common beginning of all names that begin with STRING.
+// Return t if STRING is the only such name, and nil if there is none.
+// COLLECTION is a list of elements (NAME . REST), an obarray, or a function.
+// A function is called with STRING, PREDICATE and nil, and gives the answer.
+// Only elements for which PREDICATE is true count.
 static Lisp_Object try_completion(Lisp_Object string, Lisp_Object collection, Lisp_Object predicate)
 {
     check_string(string);

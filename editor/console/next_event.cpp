@@ -1,5 +1,4 @@
-// Reading events: first unread ones, then those of a keyboard macro, then those that came during a wait, then new ones
-// of the event source. The editor redisplays here, where it is idle.
+// Reading events. `next-event' also redisplays.
 
 #include "console/command_builder.hpp"
 #include "console/command_loop.hpp"
@@ -246,8 +245,8 @@ static bool read_next_event(Lisp_Object event)
     return true;
 }
 
-// Replaces a letter of another script by its Latin key (`in_sequence') after a prefix key, or if Latin letters are
-// wanted. Returns false if E must be dropped.
+// After a prefix key, or if Latin letters are wanted, replaces a letter of another script by the Latin letter of
+// its key. Returns false if E must be dropped.
 static bool settle_key(event* e)
 {
     if (e->type_code != key_press || e->key.in_sequence == box_int(0))
@@ -323,7 +322,7 @@ Lisp_Object discard_input()
             kept.append(copy_event(event));
     }
     deallocate_event(event);
-    // Don't replace the queue: polling for input may have added an event about a lost display.
+    // Don't replace the queue: backend_input_pending() may have added an event to it.
     deferred_event_queue.put_back(kept.head);
     return unwind_to_depth(depth);
 }

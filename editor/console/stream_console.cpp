@@ -77,7 +77,7 @@ static void close_console(console* c)
     c->data = nullptr;
 }
 
-// In batch mode, Lisp code reads standard input itself. Otherwise, nobody types there.
+// In batch mode, Lisp code reads standard input itself.
 static bool wants_input(console*)
 {
     return false;

@@ -5,7 +5,6 @@
 
 #include <cstdio>
 
-// Each run of the editor opens new streams.
 struct stream_console_data {
     FILE *input, *output, *error;
 };

@@ -137,7 +137,7 @@ static Lisp_Object set_input_mode(Lisp_Object, Lisp_Object flow, Lisp_Object met
 
 // (current-input-mode &optional CONSOLE)
 // Return a list (INTERRUPT FLOW META QUIT) of what `set-input-mode' has set for CONSOLE.
-// META is nil, t, or 0 for any other value.
+// If META was set to anything but nil or t, it is returned as 0.
 static Lisp_Object current_input_mode(Lisp_Object console)
 {
     const ::console* c = resolve_console_arg(console);

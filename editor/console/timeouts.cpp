@@ -66,7 +66,6 @@ int schedule_timeout(int64_t milliseconds, int64_t resignal_milliseconds, Lisp_O
     pending_timeout timeout{
         timeout_id_counter,   0, function, object, time_of_day_after(milliseconds),
         resignal_milliseconds};
-    // After Lisp's greatest integer, the ids begin again at 0.
     timeout_id_counter = (timeout_id_counter + 1) & most_positive_integer;
     arm(opaque_free_list_take(free_timeouts, &timeout), async);
     return timeout.id;

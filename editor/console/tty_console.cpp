@@ -33,8 +33,7 @@ static constinit struct {
 
 // The editor was stopped and continued. The shell may have changed the terminal's modes and screen.
 static volatile sig_atomic_t was_continued;
-// The controlling terminal has another size, or had one for a while.
-static volatile sig_atomic_t was_resized;
+static volatile sig_atomic_t was_resized; // the controlling terminal
 
 // ---- Consoles
 
@@ -126,8 +125,8 @@ static void mark_console(console* c, mark_function mark)
 
 // ---- The process group
 
-// C-g interrupts the terminal's whole foreground process group. The program that started the editor and waits for its
-// end must not be interrupted: the editor has a group of its own while it uses the terminal.
+// C-g interrupts the terminal's whole foreground process group. It must not interrupt the program that started the
+// editor, so the editor has a group of its own while it uses the terminal.
 static volatile pid_t group_of_starter; // 0: the editor has not left it
 
 static void note_signal(int number);

@@ -16,7 +16,7 @@ enum class tty_meta_mode : uint8_t {
     characters, // the eighth bit is part of the character
 };
 
-// What the terminal database says about the terminal. Missing strings are null, except audible_bell.
+// What the terminal database says about the terminal. The strings may be null.
 struct tty_capabilities {
     char *move_to, *up, *down, *left, *right;
     char *clear_screen, *clear_line_end;

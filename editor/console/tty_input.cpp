@@ -1,5 +1,5 @@
 // Input from terminals: keys, and pasted texts between two escape sequences. Each text becomes one event, so nothing
-// in it runs commands. If the text itself contains such sequences, it ends at the last one, and all are removed.
+// in it runs commands.
 
 #include "console/command_loop.hpp"
 #include "console/console.hpp"
@@ -58,7 +58,7 @@ static bool text_begins(tty_console_data* tty)
     return bytes_read(tty).starts_with(start_sequence);
 }
 
-// Removes the sequences, and converts RET, which terminals send for a newline, back to a newline.
+// Removes all start and end sequences. Restores newlines, which terminals send as RET.
 static std::string clean_text(string_view bytes)
 {
     std::string text;
@@ -82,6 +82,7 @@ static std::string read_text(tty_console_data* tty)
         searched = std::max(0, tty->input.cur - int(end_sequence.size()));
     } while (read_bytes(tty, SIZE_MAX, has_end ? short_pause : text_pause) > 0);
     string_view bytes = bytes_read(tty);
+    // The text itself may contain end sequences, so the last one counts.
     size_t end = has_end ? bytes.rfind(end_sequence) + end_sequence.size() : bytes.size();
     size_t half_letter = has_end ? 0 : size_t(size_of_begun_letter(bytes));
     std::string text = clean_text(bytes.substr(0, end - half_letter));

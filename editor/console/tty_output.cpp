@@ -19,8 +19,8 @@ static tty_console_data* current_tty; // where tputs puts its characters
 
 // ---- Writing
 
-// False: the terminal has accepted nothing for MILLISECONDS (-1: wait for ever). Errors are ignored, since reading
-// finds out that a terminal is gone.
+// Returns false if the terminal accepts nothing for MILLISECONDS. -1 means no limit. Errors are ignored: reading will
+// report a lost terminal.
 static bool write_to_terminal(int descriptor, const char* bytes, int count, int milliseconds)
 {
     while (count > 0) {
@@ -75,8 +75,8 @@ static int put_collected(int character)
     return character;
 }
 
-// Some capabilities contain pauses. The text before the first pause does not go through tputs: it may end with a column
-// that is sent as `$', which tputs would take for part of the pause.
+// Pauses look like `$<5>'. The text before the first one does not go through tputs: it may end with a column that is
+// sent as `$', which tputs would take for part of the pause.
 static void append_capability(tty_console_data* tty, const char* capability)
 {
     const char* pause = std::strstr(capability, "$<");
@@ -200,8 +200,7 @@ void tty_emit_capability(const console* c, const char* capability)
     append_capability(tty_data(c), capability);
 }
 
-// When the mouse copies text, terminals include written blanks, but not cleared columns. So the blank that was just
-// written for the end of the line is cleared, too.
+// Also clears a blank just written before the cursor, so that lines copied with the mouse do not end with it.
 void tty_clear_line_end(const console* c)
 {
     tty_console_data* tty = tty_data(c);
@@ -283,8 +282,7 @@ bool tty_visible_bell(device* d)
     flush(tty);
     current_tty = tty;
     ospeed = short(tty->speed_code);
-    tputs(tty->can.visible_bell, 1,
-          put_at_once); // its start must reach the terminal before its pause
+    tputs(tty->can.visible_bell, 1, put_at_once); // the flash must begin before the pause
     return true;
 }
 

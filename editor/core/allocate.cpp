@@ -1,6 +1,5 @@
-// Allocation of Lisp objects: typed blocks for the small kinds; a separate heap block for each vector, bit
-// vector and record with an lcrecord_head. Every allocation is counted; the evaluation of Lisp code
-// starts a collection when enough has been allocated since the last one.
+// Allocates Lisp objects. Small objects of the same type share a block. Each vector, bit vector and record with an
+// lcrecord_head has its own.
 
 #include "core/allocate.hpp"
 
@@ -239,8 +238,8 @@ Lisp_Object transient_marker()
     return to_lisp(record);
 }
 
-// The number that a new marker adds to bytes_consed_since_gc. Each change of a buffer updates all
-// its markers, including unreferenced ones. So thousands of new markers make a collection due.
+// What a new marker adds to bytes_consed_since_gc. Thousands of new markers make a collection due, because unused
+// ones slow down each change of their buffer.
 static int bytes_counted_for_marker()
 {
     int distance = std::max(0, gc_cons_threshold + gc_extra_distance);

@@ -55,8 +55,7 @@ void release_marker(marker* m);
 Lisp_Object new_string_uninitialized(int length);
 Lisp_Object string_from_bytes(const char* bytes, int length);
 Lisp_Object string_from_zstring(const char* text);
-// The same as string_from_bytes and string_from_zstring. The names show where the text comes from: from
-// the system, such as file names and arguments, or from messages in the code.
+// Like the two functions above. The names tell where the text comes from: the system, or messages in the code.
 inline Lisp_Object string_from_external_bytes(const char* bytes, int length)
 {
     return string_from_bytes(bytes, length);

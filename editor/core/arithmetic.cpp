@@ -29,7 +29,6 @@ static double as_double(Lisp_Object x)
     return is_float(x) ? float_value(x) : unbox_int(x);
 }
 
-// Not continuable: no replacement value can complete an integer division.
 [[noreturn]] static void divide_by_zero()
 {
     signal_condition_noreturn(errors.arith_error, nil);

@@ -61,7 +61,7 @@ void register_static_root(Lisp_Object* variable);
 
 extern int bytes_consed_since_gc;
 extern int gc_cons_threshold;
-extern int gc_extra_distance; // added to the threshold, depending on the heap's size and free room
+extern int gc_extra_distance; // makes collections of a large heap rarer
 inline bool collection_is_due()
 {
     return bytes_consed_since_gc - gc_extra_distance > gc_cons_threshold;
@@ -72,8 +72,7 @@ extern int gc_forbidden;                             // no collection starts whi
 Lisp_Object restore_gc_forbidden(Lisp_Object saved); // an unwind handler
 
 void collect_garbage();
-// Collects even while collections are forbidden, if 50 MB were allocated since the last one or memory runs
-// out.
+// Collects if 50 MB were allocated since the last collection, or if memory runs out. Ignores gc_forbidden.
 void collect_if_urgent();
 Lisp_Object garbage_collect(); // returns the storage statistics
 void mark_lisp_value(Lisp_Object x);

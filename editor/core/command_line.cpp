@@ -139,8 +139,8 @@ void sort_command_line_args(int argc, char** argv)
 
 // ---- The options that act at once
 
-// Matches the option at POSITION with its short name, or with at least MINIMUM characters of its long name.
-// A value follows in the same word, after '=', or in the next word; WORDS is set to the number of words.
+// Whether the option at POSITION is SHORT_NAME, or at least the first MINIMUM characters of LONG_NAME.
+// Sets WORDS to the number of words that the option and its value take.
 static bool match_option(const command_line& line, int position, const char* short_name,
                          const char* long_name, size_t minimum, const char** value, int* words)
 {

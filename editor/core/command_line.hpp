@@ -7,6 +7,5 @@ struct command_line {
     int consumed; // words already handled, after the program's name
 };
 
-// Handles "-t", "-nw", "-batch" and similar options, and chooses the console type. Unless
-// SUPPORTS_DISPLAYS, options for displays are left to Lisp.
+// Handles "-t", "-nw", "-batch" and similar options, and chooses the console type.
 command_line handle_early_options(int argc, char** argv, bool supports_displays);

@@ -1,4 +1,4 @@
-// Functions for conses, arrays and numbers that check their arguments, and access to the parts of functions.
+// Operations on conses, arrays, numbers and functions.
 #pragma once
 
 #include "core/errors.hpp"

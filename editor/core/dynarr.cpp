@@ -6,7 +6,6 @@
 
 #include <climits>
 
-// Grows by half, or doubles if the array had room for at most 8 elements.
 void* dynarr_larger_storage(dynarr_counts* dy, void* data, size_t element_size, int minimum)
 {
     double factor = dy->capacity > 8 ? 1.5 : 2;

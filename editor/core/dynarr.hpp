@@ -47,8 +47,7 @@ template <class T> void dynarr_grow_to(Dynarr<T>* array, int minimum)
             static_cast<T*>(dynarr_larger_storage(array, array->data, sizeof(T), minimum));
 }
 
-// Inserts COUNT elements, which must not be the array's own, at POSITION (clamped to the array).
-// Returns the new `cur'.
+// Inserts COUNT elements at POSITION. SOURCE must not point into the array.
 template <class T>
 int dynarr_insert_range(Dynarr<T>* array, const T* source, int count, int position)
 {

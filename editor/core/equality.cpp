@@ -113,8 +113,7 @@ static int call_sort_predicate_collecting(Lisp_Object x, Lisp_Object y, Lisp_Obj
 // must precede the second.
 Lisp_Object sort(Lisp_Object list, Lisp_Object predicate)
 {
-    // PREDICATE runs very often, and most lists are sorted before a collection is worthwhile. So only urgent
-    // collections run until the list is sorted.
+    // For speed, only urgent garbage collections run during the sort.
     int depth = binding_depth();
     bool may_collect = !gc_forbidden;
     push_unwind_handler(restore_gc_forbidden, box_int(gc_forbidden));

@@ -207,8 +207,7 @@ void end_if_signalled()
 
 void fatal_signal_handler(int signal_number)
 {
-    // A second fault in this function ends the program at once. A second request to end does not, since a
-    // shell and its terminal each send a hang-up.
+    // A shell and its terminal may each send a hang-up. The second one must not end the program at once.
     if (signal_number == ending_signal) {
         clock_gettime(CLOCK_MONOTONIC, &ending_signal_time);
         install_signal_handler(signal_number, ending_signal_handler);

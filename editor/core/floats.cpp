@@ -1,7 +1,4 @@
 // Floating-point numbers and the mathematical functions.
-//
-// The math library reports errors through errno and the exception flags. Each error is signalled as
-// a Lisp condition with the operation's name.
 
 #include "core/floats.hpp"
 
@@ -55,7 +52,6 @@ double number_to_double(Lisp_Object x)
                                                 : list_of_two(operation, first));
 }
 
-// errno gives the class of the error, and the exception flags the kind of a range error.
 static Lisp_Object math_condition()
 {
     if (errno == EDOM)
@@ -169,7 +165,6 @@ static double trunc_of(double x)
     return std::trunc(x);
 }
 
-// The names of the library's functions, for errors.
 template <double (*function)(double)> constexpr const char* library_name = "";
 template <> constexpr const char* library_name<acos_of> = "acos";
 template <> constexpr const char* library_name<asin_of> = "asin";

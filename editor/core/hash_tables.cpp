@@ -1,5 +1,5 @@
-// Lisp hash tables (hash_tables.hpp). Each has a Lisp vector for its keys and values, in which
-// open_hash_table.cpp finds them.
+// Lisp hash tables (hash_tables.hpp). The keys and values are in a Lisp vector, which
+// open_hash_table.cpp searches.
 
 #include "core/hash_tables.hpp"
 

@@ -21,8 +21,8 @@
 #include <malloc.h>
 #include <pthread.h>
 
-// A common symbol is placed after all other data, so the used part of the arena is the end of a dump.
-// 208 MB leave 48 MB below 2^28 for the program itself.
+// A common symbol is placed after all other data, so a dump can end with the used part of the arena.
+// Lisp data must lie in the first 256 MB of the address space. The arena leaves 48 MB of them for the program.
 asm(".comm lisp_arena, 0x0d000000, 4096");
 constexpr size_t arena_size = 0x0d000000;
 extern "C" char lisp_arena[arena_size];
@@ -68,8 +68,7 @@ void startup_heap()
     malloc_hook = nullptr;
     realloc_hook = nullptr;
     free_hook = nullptr;
-    // A child process must not inherit a heap that another thread was changing. `run-quill-from-tquill' leads
-    // here again in the same process; registering the functions twice is harmless.
+    // A child process must not inherit a heap that another thread was changing.
     pthread_atfork([] { pthread_mutex_lock(&heap_mutex); },
                    [] { pthread_mutex_unlock(&heap_mutex); },
                    [] { heap_mutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP; });
@@ -242,8 +241,7 @@ static bool grow_heap(int new_limit)
     return true;
 }
 
-// Takes COUNT blocks at the end of the heap, which grows for them, and returns the first, or -1. Free blocks
-// that were at the end are used too.
+// Grows the heap until COUNT blocks are free at its end. Takes them and returns the first, or -1.
 static int take_new_blocks(int count, size_t alignment)
 {
     int old_limit = heap_limit;
@@ -662,7 +660,7 @@ void* calloc(size_t count, size_t size) noexcept
     if (__builtin_mul_overflow(count, size, &total))
         return out_of_memory();
     void* block = allocate(total);
-    // Only a new mapping is certain to be zero: pages of a dumped arena contain what they held at the dump.
+    // Memory outside the arena was just mapped, so it is zero already.
     if (block && (in_arena(block) || malloc_hook))
         std::memset(block, 0, total);
     return block;

@@ -14,14 +14,14 @@ void* arena_malloc(size_t size);
 size_t arena_use();
 size_t arena_room();
 
-// Returns the pages of large free ranges to the system, which supplies them again when they are used.
+// Returns the pages of large free ranges to the system.
 void give_back_free_memory();
 
-// Releases a block from the arena or from `malloc'. `free' does the same, except in a build with the
-// address sanitizer, whose own `malloc' does not use the arena.
+// Releases a block from the arena or from `malloc'. With the address sanitizer, `free' cannot release
+// blocks from the arena.
 void heap_free(void* block);
 
-// The end of the used part of the arena. The rest, up to the program's `_end', is unused.
+// The end of the used part of the arena.
 char* current_break();
 
 // Must be the first call in every run, dumped or not.
@@ -33,7 +33,7 @@ extern bool large_blocks_outside;
 
 // Calls WARN when the heap exceeds 75, 85 and 95 percent of the range from DATA_START (null: the
 // program's first data) to the arena's end, and then each time the heap grows. WARN runs during an
-// allocation, possibly of a Lisp object and on any thread, so it should only store the text.
+// allocation, so it should only store the text.
 void set_memory_limit_warning(const char* data_start, void (*warn)(const char* text));
 
 // ---- Hooks

@@ -202,7 +202,6 @@ static Lisp_Object string_modified_tick(Lisp_Object string)
 
 // ---- Joining sequences
 
-// Reads the elements of any sequence, but not the end of a dotted list.
 class sequence_reader {
     Lisp_Object sequence;
     int index = 0;
@@ -258,9 +257,9 @@ static Lisp_Object join_strings(int count, Lisp_Object* arguments, int total)
     int at = 0;
     for (int i = 0; i < count; ++i) {
         Lisp_Object source = arguments[i];
-        int size = std::min(element_count(source), total - at); // error handlers can change lists
+        // An error handler may have made a list longer since TOTAL was computed.
+        int size = std::min(element_count(source), total - at);
         if (is_string(source)) {
-            // Read the address now: the allocations above may have moved the text.
             std::memcpy(as_string(result).data + at, as_string(source).data, size_t(size));
         } else {
             sequence_reader reader(source);
@@ -299,8 +298,8 @@ static Lisp_Object join_into_list(int count, Lisp_Object* arguments, Lisp_Object
     return head;
 }
 
-// Calls STORE with the index and value of each element, but only for the first TOTAL ones: an error
-// handler may have made a list longer since the elements were counted.
+// Calls STORE(index, element) for the first TOTAL elements. There may be more: an error handler may
+// have made a list longer since TOTAL was computed.
 template <class Store>
 static void store_elements(int count, Lisp_Object* arguments, int total, Store store)
 {
@@ -457,7 +456,7 @@ Lisp_Object copy_alist(Lisp_Object alist)
 // Return a copy of TREE in which every cons is copied; if VECP is non-nil, every vector too.
 Lisp_Object copy_tree(Lisp_Object tree, Lisp_Object vecp)
 {
-    // The places in the copy that still refer to the original. The guard on TREE protects the copy.
+    // The places in the copy that still refer to the original.
     std::vector<Lisp_Object*> places{&tree};
     gc_protect guard(tree);
     while (!places.empty()) {
@@ -875,7 +874,7 @@ static Lisp_Object fillarray(Lisp_Object array, Lisp_Object item)
 void map_sequence_into(int count, Lisp_Object* results, Lisp_Object function, Lisp_Object sequence)
 {
     gc_protect guard(function, sequence);
-    // Determine the kind now: a dotted list may end with an array.
+    // Not checked in the loop: FUNCTION may replace the rest of a list by an array.
     bool is_array = is_vector(sequence) || is_string(sequence) || is_bit_vector(sequence);
     for (int i = 0; i < count; ++i) {
         Lisp_Object element;
@@ -939,7 +938,8 @@ static Lisp_Object mapconcat(Lisp_Object function, Lisp_Object sequence, Lisp_Ob
 // ---- Random numbers
 
 // (random &optional LIMIT)
-// Return a random integer; if LIMIT is a positive integer, at least 0 and below LIMIT.
+// Return a random integer.
+// If LIMIT is a positive integer, the result is between 0 and LIMIT - 1.
 // If LIMIT is t, seed the generator with the time.
 static Lisp_Object random(Lisp_Object limit)
 {

@@ -87,7 +87,7 @@ Lisp_Object read_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& loc
         return local.current_value;
     if (binding != nil)
         return cdr_of(binding);
-    // If the cached buffer uses the default value, only the cache has the latest one.
+    // The default value. If it is cached, `default_value' may be out of date.
     return local.current_alist_element == nil ? local.current_value : local.default_value;
 }
 
@@ -225,7 +225,7 @@ Lisp_Object make_local_variable(Lisp_Object symbol)
             local.current_alist_element == nil ? cached_value(local) : local.default_value;
         bool is_void = default_value == unbound_marker;
         Lisp_Object binding = cons(variable, is_void ? nil : default_value);
-        // If the cached value is that of this buffer, it is the latest default: write it back.
+        // A cache for this buffer lacks the new binding: empty it.
         if (local.current_buffer == to_lisp(b)) {
             write_back(local);
             local.current_buffer = nil;

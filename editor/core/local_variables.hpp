@@ -15,15 +15,14 @@ extern constinit struct variable_operations {
         kill_console_local_variable{"kill-console-local-variable"};
 } operations;
 
-// Returns the value in B, or the forward record of the native variable that holds it. If SWAP_IN is
-// true, first caches the value for B. BINDING is B's binding or nil; if FIND_BINDING is true, it is
-// looked up instead.
+// Returns the value in B. For a native variable, this can be its forward record. SWAP_IN also caches
+// the value for B. Pass B's BINDING or nil, or set FIND_BINDING to have it looked up.
 Lisp_Object read_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, buffer* b,
                               bool swap_in, Lisp_Object binding, bool find_binding);
 void set_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, Lisp_Object value);
 void set_buffer_local_default(Lisp_Object symbol, symbol_value_buffer_local& local,
                               Lisp_Object value);
-// Makes RECORD follow the variable's default again, if the mode of the variable's slot allows that.
+// Makes RECORD follow the variable's default again, unless each record must have its own value.
 void reset_slot(const slot_family& family, void* record, Lisp_Object symbol,
                 const symbol_value_forward& forward);
 void define_local_variable_primitives();

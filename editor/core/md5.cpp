@@ -15,7 +15,7 @@
 
 class md5_state {
     uint32_t words[4] = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476};
-    uint32_t sines[64]; // the integer parts of 2^32 times |sin(i)| for i from 1 to 64
+    uint32_t sines[64];
 
 public:
     md5_state()

@@ -179,7 +179,7 @@ static void store(uint32_t key, uint32_t value, open_hash_table& table)
     ++table.count;
 }
 
-// Moves the entries to MINIMUM or more slots. All keys differ, so it compares none, and runs no Lisp.
+// Moves the entries to MINIMUM or more slots. All keys differ, so there is no need to compare them.
 static void rebuild(open_hash_table& table, int64_t minimum)
 {
     open_hash_entry* old = table.entries;

@@ -16,8 +16,7 @@ struct open_hash_table {
     bool null_key_present;
     uint32_t null_key_value;
     int size;
-    // Slots used since the table was last rebuilt. Removing an entry does not decrease it, so that some slot
-    // is always empty and ends a probe.
+    // Includes removed entries until the table is rebuilt. So some slot is always empty, and ends each search.
     int count;
     uint32_t (*hash)(uint32_t key);                  // null: the key is its hash
     bool (*test)(uint32_t stored_key, uint32_t key); // null: keys are compared by identity
@@ -41,7 +40,6 @@ void open_hash_table_clear(open_hash_table& table);
 void open_hash_table_reserve(open_hash_table& table, int expected_count);
 void copy_hash(open_hash_table& destination, const open_hash_table& source);
 
-// Calls FUNCTION(key, value) for the key 0 first, then in slot order.
 template <class Function> void open_hash_table_map(const open_hash_table& table, Function function)
 {
     if (table.null_key_present)
@@ -51,7 +49,6 @@ template <class Function> void open_hash_table_map(const open_hash_table& table,
             function(table.entries[i].key, table.entries[i].value);
 }
 
-// Removes the entries for which PREDICATE(key, value) is true.
 template <class Predicate>
 void open_hash_table_map_remove(open_hash_table& table, Predicate predicate)
 {

@@ -43,7 +43,6 @@ class plist_walk {
         return false;
     }
 
-    // Advances the hare by two conses and the tortoise by one.
     bool round(Lisp_Object* start)
     {
         if (*hare != nil) {
@@ -234,7 +233,7 @@ Lisp_Object canonicalize_lax_plist(Lisp_Object list, Lisp_Object nil_means_not_p
 Lisp_Object destructive_alist_to_plist(Lisp_Object alist)
 {
     Lisp_Object tail = alist, element = nil, next = nil;
-    // If an element is not a cons, the debugger may run. Then only this protects the rest of the list.
+    // If an element is not a cons, the debugger may run, and garbage may be collected.
     gc_protect guard(alist, tail, element, next);
     while (tail != nil) {
         element = car(tail);

@@ -65,7 +65,7 @@ static void note(pure_row row, int bytes)
     rows[int(row)].bytes += bytes;
 }
 
-// Returns null if there is no room: then the object is built on the heap, and the build reports the overflow.
+// Returns null if there is no room. The caller then makes the object on the heap.
 static void* take(size_t size, pure_row row)
 {
     size = (size + 7) & ~size_t(7);
@@ -190,7 +190,7 @@ static Lisp_Object copy_one_level(Lisp_Object x, std::vector<Lisp_Object*>& slot
         Lisp_Object plist = string.plist;
         if (is_cons(plist) && is_extent_info(car_of(plist)))
             plist = cdr_of(plist);               // constants have no extents
-        bool is_new = pure_bytes_used != before; // else a symbol's name, or no room
+        bool is_new = pure_bytes_used != before; // not a symbol's name, and not on the heap
         if (plist != nil && is_new) {
             as_string(result).plist = plist;
             slots.push_back(&as_string(result).plist);

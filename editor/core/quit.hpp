@@ -21,8 +21,7 @@ inline void quit_check()
         quit_check_slow();
 }
 
-// An unwind handler that restores the saved value of quit_flag.
-Lisp_Object restore_quit_flag(Lisp_Object saved);
+Lisp_Object restore_quit_flag(Lisp_Object saved); // an unwind handler
 
 // Whether the quit check would quit. Looks for the quit character, but runs no Lisp.
 bool quit_is_due();

@@ -127,7 +127,6 @@ static int clear_range(Dynarr<range_entry>& entries, int first, int last)
     if (at < entries.cur && entries[at].first < first) {
         range_entry before = entries[at];
         if (before.last > last) {
-            // The range lies inside the entry, which continues after it.
             range_entry rest{last + 1, before.last, before.value};
             dynarr_insert_range(&entries, &rest, 1, at + 1);
         }

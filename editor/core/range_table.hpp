@@ -11,8 +11,8 @@ Lisp_Object clear_range_table(Lisp_Object table);
 // Sets the value of the integers from FIRST to LAST. If VALUE is the unbound marker, removes them.
 void range_table_store(Lisp_Object table, int first, int last, Lisp_Object value);
 
-// A table as one block of bytes that can be copied to any address. Reading a copy may move the entries
-// within its block, to align them.
+// A table as one block of bytes that can be copied to any address. Reading a copy may move its entries, to align
+// them, so the copy must be writable.
 int unified_range_table_size(Lisp_Object table);
 void unified_range_table_copy_into(Lisp_Object table, void* destination);
 int unified_range_table_total_size(const void* block);

@@ -1,5 +1,5 @@
-// Functions and variables that core/, lisp/ and text/ need from the layers above them: console/,
-// display/ and system/ define them. So no lower layer includes a header of a higher one.
+// What core/, lisp/ and text/ use from the layers above them: console/, display/ and system/.
+// These three lower layers include no headers of the upper ones.
 #pragma once
 
 #include "core/format_arguments.hpp"
@@ -20,7 +20,7 @@ struct window;
 
 // ---- console/: consoles, events, the command loop, the echo area
 
-console* selected_console_or_null(); // without one, the default values; null early in start-up
+console* selected_console_or_null(); // the defaults if none is selected; null early in start-up
 bool is_console(Lisp_Object x);
 // Writes to a terminal, or to the standard output or error of a stream device.
 void write_to_device(Lisp_Object device, bool standard_output, const char* text, int length);
@@ -73,7 +73,7 @@ question* question_in(Lisp_Object place); // the innermost one in a window or bu
 void move_questions(Lisp_Object from, Lisp_Object frame);
 bool selected_frame_asks(); // whether a message would hide a question in the selected frame
 
-// For signal handlers, and for the code that later handles the signals.
+// For signal handling.
 extern volatile int event_source_reading;   // 1 while the program waits for an event
 extern volatile int fake_quit_char_pending; // the next event read is the quit character
 void poke_signal_event_pipe();              // ends a wait for an event; preserves errno
@@ -163,7 +163,7 @@ void invalidate_pixel_location_caches();
 
 // The os_ functions, except os_fclose, succeed even if a signal interrupts their system calls.
 int os_open(const char* path, int flags, int mode = 0);
-int open_allowing_quit(const char* path, int flags); // quitting ends the wait for a pipe's writer
+int open_allowing_quit(const char* path, int flags); // opening a named pipe may wait
 int os_close(int descriptor);
 ptrdiff_t os_read(int descriptor, void* buffer, size_t size);
 ptrdiff_t os_write_all(int descriptor, const void* data, size_t size);

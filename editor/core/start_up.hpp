@@ -18,8 +18,7 @@ extern bool display_arg_given;
     __attribute__((format(printf, 1, 2)));
 void print_to_stderr(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void print_to_stdout(const char* format, ...) __attribute__((format(printf, 1, 2)));
-// Whether the program is undumped and was not restarted. Only then is all its memory in the arena, as a dump
-// requires.
+// Whether the program is undumped and was not restarted. Only then can it write a dump.
 bool is_undumped();
 Lisp_Object kill_quill(Lisp_Object status);
 void prepare_for_exit(int signal_number, Lisp_Object message, bool has_saved = false);

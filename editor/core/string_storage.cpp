@@ -14,8 +14,8 @@
 constexpr int text_block_bytes = 8180;
 constexpr uint32_t free_entry = 0xffffffff;
 
-// A text in a shared block, after the address of its header. In a free entry, `string' is
-// free_entry, and the entry's full size follows.
+// The address of a string's header, then its text. In a free entry, `string' is free_entry, and
+// the entry's full size follows.
 struct string_text_entry {
     uint32_t string;
     char text[];
@@ -41,7 +41,7 @@ static string_text_block* first_block;
 static string_text_block* current_block;
 static int text_block_count;
 
-// The bytes of the back pointer, the text and its NUL, rounded up to whole words.
+// The size of an entry: the header's address, the text and its NUL, rounded up to whole words.
 static int full_size(int size)
 {
     return (size & ~3) + 8;

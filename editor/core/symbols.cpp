@@ -49,7 +49,7 @@ constinit record_type_pair lisp_symbol::type{{.type_name = "symbol",
 
 // ---- Finding names
 
-// The order in which `mapatoms' visits symbols depends on this function, including the signed shift.
+// Keep even the signed shift: these hashes decide the order in which `mapatoms' visits symbols.
 uint32_t obarray_hash(const char* name, int length)
 {
     uint32_t hash = 0;

@@ -25,7 +25,7 @@ struct address_slot {
     mapped_block* block; // a mapping with this hash, or null
 };
 
-// Until it restarts, the undumped program uses only the heap, since a dump does not include mappings.
+// Before the dump, text is on the heap, because a dump does not include mappings.
 enum { not_initialized, heap_only, mappings };
 static int ralloc_state = not_initialized;
 
@@ -151,7 +151,6 @@ static unsigned char* resize_text(mapped_block* block, size_t size)
         block->size = size;
         return block->address;
     }
-    // The system can move the pages without copying their content.
     size_t space = space_for(size);
     void* address = mremap(block->address, block->space_for, space, MREMAP_MAYMOVE);
     if (address == MAP_FAILED)

@@ -1,4 +1,4 @@
-// The value stack's memory: reserved at every start; only used pages take memory.
+// Reserves address space for the value stack. Only the pages that are used take memory.
 
 #include "core/value_stack.hpp"
 

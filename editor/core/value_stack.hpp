@@ -1,5 +1,4 @@
-// A contiguous stack of Lisp values, for argument arrays whose size depends on user data. The
-// collector marks all of it, a throw shortens it, and an overflow signals a Lisp error.
+// A stack of Lisp values, for arrays whose size depends on user data. The collector marks them.
 #pragma once
 
 #include "core/object.hpp"
@@ -9,7 +8,7 @@ extern Lisp_Object* value_stack_top;
 extern Lisp_Object* value_stack_limit;
 
 [[noreturn]] void value_stack_overflow();
-void cut_value_stack(Lisp_Object* top); // after a throw; also ends the handling of an overflow
+void cut_value_stack(Lisp_Object* top); // call after a throw
 
 // Returns COUNT values, all nil. The caller releases them by restoring value_stack_top;
 // value_stack_scope does that at the end of a scope.

@@ -63,9 +63,9 @@ inline bool has_own_value_cell(Lisp_Object x)
 
 // A kind of record, buffers or consoles, with slots for the values of Lisp variables.
 struct slot_family {
-    // A record whose slots hold the variables' modes. A positive mode is a bit in the local flags
-    // of each record: while it is set, the record has its own value, else it follows the default.
-    // With any other mode, each record always has its own value.
+    // A record whose slots hold the variables' modes. A positive mode is a bit: records with this bit
+    // in their local flags have their own value, the others use the default. If the mode is not
+    // positive, each record has its own value.
     void* modes;
     void* defaults;   // a record whose slots hold the default values
     int flags_offset; // of the local flags in each record
@@ -83,12 +83,11 @@ struct slot_family {
     }
 };
 
-extern slot_family buffer_slot_family;  // text/buffer_slots.cpp
-extern slot_family console_slot_family; // console/
+extern slot_family buffer_slot_family;
+extern slot_family console_slot_family;
 
 // The current value, or the unbound marker if the variable is void.
 Lisp_Object symbol_current_value(Lisp_Object symbol);
-// The current value, or nil if the variable is void, as in a program without the layer that defines it.
 inline Lisp_Object symbol_value_or_nil(Lisp_Object symbol)
 {
     Lisp_Object value = symbol_current_value(symbol);

@@ -8,8 +8,8 @@
 struct device;
 struct frame;
 
-// Each kind of change is one bit in these words, and in the `changes' of frames and devices. Lower
-// layers mark changes too, so core/services.hpp declares the kinds.
+// Each kind of change (see core/services.hpp) is one bit in these words, and in the `changes' of
+// frames and devices.
 struct redisplay_change_flags {
     uint32_t dirty;             // set on at least one frame or device
     uint32_t marked_everywhere; // set on every frame and device

@@ -1,5 +1,4 @@
-// Colour and font instances, and the specifiers that faces store them in. The console type makes
-// the instances. For specifiers, each device caches them by name, and also caches failures.
+// Colour and font instances, and the specifiers that faces store them in.
 
 #include "display/color_font.hpp"
 

@@ -463,7 +463,6 @@ static void select_another_frame(frame* f)
         select_window(resolve_frame_arg(successor)->selected_win);
     if (d->selected_frame != frame)
         return;
-    // No other frame of D was selected above, so choose one here.
     if (successor == nil || as<::frame>(successor)->owner_device != f->owner_device)
         successor = step_frame_cycle(frame, t, f->owner_device);
     if (successor != nil && successor != frame)

@@ -56,7 +56,6 @@ bool is_window_system_frame(const frame* f); // on an X display
 bool is_terminal_frame(const frame* f);
 bool is_stream_frame(const frame* f);
 
-// Call FUNCTION for every frame, in the order of the console, device and frame lists.
 template <class Function> void for_every_frame(Function function)
 {
     for_each_device([&](device* d) {
@@ -65,7 +64,7 @@ template <class Function> void for_every_frame(Function function)
     });
 }
 
-// ---- Frames (frame.cpp); resolve_frame_arg and selected_frame_or_error are in core/services.hpp
+// ---- Frames (frame.cpp)
 
 frame* resolve_frame_device_or_console_arg(Lisp_Object object); // nil: the selected frame
 frame* device_selected_frame_or_error(device* d);
@@ -73,7 +72,7 @@ Lisp_Object frame_first_leaf(frame* f);
 Lisp_Object frame_selected_window(Lisp_Object frame);
 void set_frame_selected_window_raw(frame* f, Lisp_Object window);
 void select_frame_record(Lisp_Object frame); // only select_window calls this
-// Whether the selected frame of F's device has no minibuffer, and uses that of F.
+// Whether the selected frame of F's device is another frame, which uses F's minibuffer.
 bool frame_hosts_selected_minibuffer_p(frame* f);
 Lisp_Object find_frame_if(bool (*predicate)(Lisp_Object frame, void* data), void* data);
 
@@ -105,8 +104,7 @@ void frame_icon_glyph_changed(Lisp_Object glyph, Lisp_Object property, Lisp_Obje
 void request_frame_size(frame* f, int rows, int columns, bool delay);
 void request_frame_char_size(frame* f, int columns, int rows, bool pretend);
 void place_windows_beside_toolbars(frame* f);
-// Return the pixels between the windows and the frame's edge or toolbar: the border, and the space
-// in which no further column or line fits. 0 on terminals.
+// Return the pixels between the windows and the frame's edge or toolbar; 0 on terminals.
 int space_right_of_windows(const frame* f);
 int space_below_windows(const frame* f);
 void make_room_for_line_ends(); // call after a truncation or continuation glyph changed

@@ -83,7 +83,6 @@ static void set_text_width(frame* f, int width)
         resize_window_width(f->minibuf_win, width, false);
 }
 
-// Return the width of the windows, which also get the room of toolbars that are not shown.
 static int text_width(frame* f, int columns)
 {
     frame_metrics character(f);

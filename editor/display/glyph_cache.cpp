@@ -87,7 +87,7 @@ void reset_glyph_cache(window* w)
     w->glyph_cache->clear();
     if (noninteractive)
         return;
-    // Each element of built_in_glyphs has its own entry, even if two elements are the same glyph.
+    // Each entry must have the same index as its glyph in built_in_glyphs.
     for (Lisp_Object x : built_in_glyphs)
         w->glyph_cache->append(measured_glyph(w, x));
 }
@@ -131,7 +131,7 @@ void redraw_where_glyph_is_shown(Lisp_Object x)
         for_each_window(f, [&](window* w) { shown = shown || is_shown_in(w, x); });
         if (shown) // draw it again, even if its size is the same
             mark_frame_changed(f, change_kind::frame);
-        else if (as<glyph>(x)->glyph_type == glyph_kind::buffer) // it may have got its first image
+        else if (as<glyph>(x)->glyph_type == glyph_kind::buffer) // it may have had no image
             mark_frame_changed(f, change_kind::clip);
         redraw_toolbar_buttons_with_glyph(f, x);
     });

@@ -57,7 +57,7 @@ struct image_instantiator_format_methods {
     symbol_global image_format_symbol;
     image_format_keyword* image_format_keywords;
     int keyword_count;
-    void (*image_format_validate)(Lisp_Object instantiator) = nullptr; // for further checks
+    void (*image_format_validate)(Lisp_Object instantiator) = nullptr;
     Lisp_Object (*image_format_normalize)(Lisp_Object instantiator,
                                           Lisp_Object console_type) = nullptr;
     int (*image_format_possible_dest_types)() = nullptr; // a mask of image types

@@ -1,8 +1,7 @@
 // Finds where the lines of a window start, even those that are not on the screen.
 //
 // Each window caches the starts and heights of consecutive lines. The cache grows at both ends, by
-// one window height at a time. Lines are measured by generating them without drawing them. If the
-// first line is cached only in part, for example after narrowing, the cache is made anew.
+// one window height at a time. Lines are measured by generating them without drawing them.
 
 #include "core/errors.hpp"
 #include "display/redisplay.hpp"
@@ -74,6 +73,7 @@ static void collect_lines(const screen_lines& lines)
             new_lines.append({line.bufpos, line.end_bufpos, line.line_ascent + line.line_descent});
 }
 
+// Whether the first cached line is only a part of LINE, for example because the text was narrowed.
 static bool begins_within(const cache_use& cache, const line_start_cache_entry& line)
 {
     return line.start < cache.start() && cache.start() <= line.end;
@@ -305,8 +305,8 @@ bool line_start_cache_visible(window* w, int start, int position)
     return last >= index && position <= cache.lines[last].end;
 }
 
-// Return the last line shown when the window starts at START. If none is, return the cached line
-// before START, or null if there is none.
+// Return the last line shown when the window starts at START. If no line fits, return the line
+// before START, or null.
 static const line_start_cache_entry* last_visible_line(cache_use& cache, int start)
 {
     start = std::clamp(start, cache.b->begv_char, cache.b->zv_char);
@@ -353,7 +353,7 @@ int start_for_point_at_pixel(window* w, int point, int row)
             int start = cache.start();
             extend_backward(cache, window_lines(cache));
             index = find_entry(cache, start);
-            if (index <= 0) // START was in the middle of a line, or no line was added
+            if (index <= 0) // no whole line was added
                 return index < 0 ? start : cache.start();
         }
         --index;

@@ -290,7 +290,7 @@ int modeline_shadow_pixels(window* w)
     return std::min(thickness, 10);
 }
 
-// Build the line below a window without a modeline. The line is blank in builds without X.
+// Build the line below a window without a modeline.
 static void build_separator(window* w, screen_line* line)
 {
     int shadow = modeline_shadow_pixels(w);

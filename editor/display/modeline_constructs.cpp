@@ -58,8 +58,8 @@ void keep_known_line_number(const buffer* b)
         known_line = {};
 }
 
-// Counts in pieces of 255 bytes, whose counts fit in one byte, so that the compiler can vectorise
-// the inner loop.
+// The inner loop counts at most 255 newlines, which fit in a single byte, so that the compiler can
+// vectorise it.
 static int count_newlines(text_run run)
 {
     int count = 0;

@@ -157,8 +157,7 @@ static output recentre(window_refresh& r)
 {
     ensure_modeline_line(r.w, DESIRED_LINES);
     show_from(r, start_for_point_at_pixel(r.w, r.point, window_middle_pixel(r.w)));
-    // Point may still not be visible: after a glyph that fills its line, or in a character that is
-    // divided between two lines.
+    // Point may still not be visible, for example in a character that is divided between two lines.
     if (!r.shows_point())
         show_from(r, line_start_cache_seek(r.w, r.point, 0));
     return output::everything;
@@ -183,7 +182,7 @@ static output keep_start(window_refresh& r)
 {
     window* w = r.w;
     w->flags.force_start = false;
-    show_from(r, r.start); // updates start_at_bol: after widening, the start may be within a line
+    show_from(r, r.start);
     if (r.inactive || r.shows_point())
         return output::everything;
     r.point = std::clamp(middle_line_start(w, DESIRED_LINES, r.start, r.point), r.b->begv_char,
@@ -199,7 +198,7 @@ static output keep_start(window_refresh& r)
 static bool is_text_unchanged(const window_refresh& r)
 {
     window* w = r.w;
-    // Always update the echo area: its cursor may have moved to the other end of the message.
+    // Always update the echo area, since its cursor may have moved.
     return w->drawn_buffer == r.b->uid && w->shown_buffer != echo_area_buffer &&
            w->seen_modify_tick >= r.b->text->modify_count &&
            w->seen_face_tick >= r.b->extent_change_count && r.point >= r.start &&
@@ -439,7 +438,7 @@ static void check_end_trigger(window* w)
     run_hook_args_in_buffer(as<buffer>(w->shown_buffer), 3, arguments, hook_mode::all);
 }
 
-// The functions of another window may have deleted W. The next redisplay draws what they change.
+// A scroll function of another window may have deleted W.
 static void run_scroll_functions(window* w)
 {
     if (!w->flags.scrolled || !w->live())

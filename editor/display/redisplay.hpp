@@ -33,9 +33,9 @@ Lisp_Object redisplay_frame(Lisp_Object frame, Lisp_Object no_preempt);
 Lisp_Object redraw_device(Lisp_Object device, Lisp_Object no_preempt);
 Lisp_Object redisplay_device(Lisp_Object device, Lisp_Object no_preempt);
 
-// Whether W has a question, but the selected frame uses another minibuffer.
+// Whether W is a minibuffer with a question, but not the minibuffer of the selected frame.
 bool asks_for_other_frame(window* w);
-// Whether W is a minibuffer without a question, and its device's selected frame uses another one.
+// Whether W is a minibuffer without a question, and its device's selected frame uses another minibuffer.
 bool is_inactive_minibuffer(window* w);
 bool minibuffers_are_synchronized(buffer* b); // inactive minibuffers also show B's text
 bool truncates_in_narrow_windows(Lisp_Object buffer);
@@ -72,8 +72,7 @@ int motion_modeline_height(window* w);
 void draw_window_desired_lines(window* w);
 void draw_modeline(window* w);
 void redraw_line_range(window* w, screen_line* line, int start, int end); // in pixels
-// Clear the area below LINES, limited to the rows from TOP to BOTTOM unless these are -1. If BOTTOM
-// is -1 and W is one of the frame's lowest windows, also clear the strip below W.
+// Clear the area below LINES, but only from pixel row TOP to BOTTOM; -1 means no limit.
 void clear_window_below_lines(window* w, screen_lines* lines, int top, int bottom);
 // Move the cursor without generating lines. Return false if that is not possible.
 bool move_cursor_in_window(window* w, int position);
@@ -88,8 +87,8 @@ int locate_pixel_area(const screen_line& line, int pixel, int* next);
 // ---- Measuring lines, on the screen or not (line_start_cache.cpp, vertical_motion.cpp)
 
 void refresh_line_start_cache_range(window* w, int from, int to, bool from_desired_lines);
-// Extend the window's cache of line starts to the line with POSITION, and to CONTEXT more lines on
-// each side if the buffer has them. Return the index of the line with POSITION, or -1.
+// Return the index of the line with POSITION in the window's cache of line starts, or -1. Extend
+// the cache if it lacks this line or the CONTEXT lines on each side of it.
 int line_start_cache_index(window* w, int position, int context);
 // These functions return what the window would show if it started at START.
 bool line_start_cache_visible(window* w, int start, int position); // whether it shows POSITION

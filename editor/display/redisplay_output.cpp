@@ -378,7 +378,7 @@ static void clear_strip(window* w, int top, int height)
 
 static void clear_strip_above(window* w)
 {
-    // Include the lowest row of the toolbar. If there is no toolbar, that row is above the frame.
+    // Include the toolbar's lowest row of pixels. Without a toolbar, that row is above the frame.
     const frame* f = frame_of(w);
     clear_strip(w, f->toolbar_px[int(toolbar_position::top)] - 1, f->border_px + 1);
 }

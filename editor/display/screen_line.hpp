@@ -18,14 +18,14 @@ struct screen_cell {
     // Position in the buffer, or index from 1 in a modeline; 0: not from a text; -1: in a margin.
     int32_t text_pos;
     int32_t end_text_pos;
-    bool
-        takes_cursor; // false for the later runes of a character, and for truncation and continuation glyphs
+    // False after a character's first rune, and for truncation and continuation glyphs.
+    bool takes_cursor;
     rune_kind kind;
     union {
         struct {
             int32_t code;
         } character;
-        struct {                        // several bytes
+        struct {                        // a character of several bytes
             char bytes[longest_letter]; // padded with 0
         } letter;
         struct {
@@ -58,8 +58,8 @@ struct screen_block {
     Dynarr<screen_cell>* runes;
 };
 
-// Where a glyph beside the text is shown: in the margin (outer), or in the white space between the
-// margin and the text (inner). The second word is the layout that the extent asks for.
+// Where a glyph beside the text is shown. "outer": in the margin. "inner": in the white space
+// between the margin and the text. The second word is the glyph's layout.
 enum class margin_place : uint8_t {
     none, // no room for it
     outer_outside,
@@ -99,7 +99,7 @@ inline const screen_cell* cell_with_cursor(const screen_line& line)
 }
 
 using screen_lines = Dynarr<screen_line>;
-extern screen_lines motion_lines; // the lines of kind MOTION_LINES, shared by all windows
+extern screen_lines motion_lines; // shared by all windows
 
 // Something that did not fit on its line, and must start the next one.
 struct pending_item {
@@ -117,8 +117,8 @@ struct pending_item {
 using pending_items = Dynarr<pending_item>;
 struct line_rest {
     pending_items items;
-    int32_t glyphs_shown; // glyphs of extents at this position that were already shown
-    bool cursor;          // the first rune shows the cursor, which is in hidden text before it
+    int32_t glyphs_shown; // how many glyphs at the next line's start were already shown
+    bool cursor;          // whether the next line's first rune shows the cursor
 
     bool empty() const { return items.cur == 0 && glyphs_shown == 0 && !cursor; }
     void clear()

@@ -8,7 +8,7 @@
 
 // ---- Instantiator lists
 
-// Whether PAIR has all tags of the canonical TAG_SET, or with EXACT, these and no others.
+// Whether PAIR has all tags of TAG_SET and, with EXACT, no others. Both lists of tags are sorted.
 static bool is_selected(Lisp_Object pair, Lisp_Object tag_set, bool exact)
 {
     Lisp_Object tags = car_of(pair);
@@ -73,7 +73,8 @@ void remove_dead_locales(Lisp_Object* alist)
             alist = &cdr_of(*alist);
 }
 
-// Return a new list of the locales of TYPE that have specifications. `global' needs none.
+// Return a new list of the locales of TYPE that have specifications. `global' is returned
+// even if it has none.
 static Lisp_Object locales_of_type(specifier* s, locale_type type)
 {
     if (type == locale_type::global)
@@ -85,8 +86,8 @@ static Lisp_Object locales_of_type(specifier* s, locale_type type)
     return nreverse(locales);
 }
 
-// Call FUNCTION(LOCALE, TYPE) for each element of the argument LOCALES; for `all', once per type.
-// LOCALE is nil for all locales of TYPE.
+// Call FUNCTION(LOCALE, TYPE) for each element of LOCALES. If the element is a type, LOCALE is nil.
+// For `all', call FUNCTION once for each type.
 template <class Function> static void for_each_named_locale(Lisp_Object locales, Function function)
 {
     locales = resolve_locale_list_arg(locales);
@@ -287,9 +288,10 @@ static Lisp_Object specifier_spec_list(Lisp_Object x, Lisp_Object locale, Lisp_O
 }
 
 // (specifier-specs SPECIFIER &optional LOCALE TAG-SET EXACT-P)
-// Return the specifications of SPECIFIER, like `specifier-spec-list', or in a short form.
-// For a single LOCALE, the result is a list of instantiators, or the only
-// element of that list. An instantiator with tags is (TAG-SET . INSTANTIATOR).
+// Return the specifications of SPECIFIER, like `specifier-spec-list'.
+// But if LOCALE is a single locale, return only a list of its instantiators or,
+// if there is just one, that instantiator. An instantiator with tags is
+// returned as (TAG-SET . INSTANTIATOR).
 Lisp_Object specifier_specs(Lisp_Object x, Lisp_Object locale, Lisp_Object tag_set,
                             Lisp_Object exact_p)
 {
@@ -329,9 +331,9 @@ bool some_instantiator(Lisp_Object x, bool (*predicate)(Lisp_Object, Lisp_Object
 // Copy specifications of SPECIFIER to DEST, a specifier of the same type, and return DEST.
 // If DEST is nil, make a new specifier. LOCALE, TAG-SET and EXACT-P select what
 // to copy, as for `remove-specifier'. HOW-TO-ADD is as for
-// `add-spec-to-specifier', but nil means to replace what DEST has for the same
-// locales or, if LOCALE is nil or a type of locales, for all locales of the
-// copied types.
+// `add-spec-to-specifier', but if it is nil, the copies replace what DEST has
+// for the same locales. If LOCALE is nil or a type of locales, they then
+// replace what DEST has for all locales of the copied types.
 Lisp_Object copy_specifier(Lisp_Object x, Lisp_Object destination, Lisp_Object locale,
                            Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {

@@ -68,7 +68,7 @@ static Lisp_Object instantiate_from_locales(const instance_request& r)
     }
     specifier* s = as<specifier>(r.specifier);
     for (Lisp_Object locale : locales) {
-        if (locale == nil || locale == t) // a new window has the buffer t
+        if (locale == nil || locale == t) // t: the buffer of a new window
             continue;
         if (const Lisp_Object* inst_list = locale_instantiators(s, locale)) {
             Lisp_Object instance = instantiate_from_inst_list(r, *inst_list);
@@ -88,7 +88,7 @@ Lisp_Object instantiate_specifier(Lisp_Object x, Lisp_Object matchspec, Lisp_Obj
     if (looped) {
         signal_error_formatted_per_behavior(shared.specifier, errb,
                                             "Apparent loop in specifier inheritance");
-        // The fallback may still give a value, unless it leads into the loop again.
+        // Try the fallback next, but give up if it loops too.
         if (r.depth > maximum_inheritance + 1)
             return unbound_marker;
     }

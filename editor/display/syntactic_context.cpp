@@ -118,7 +118,7 @@ void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new
     }
     if (state.scanned_to > start)
         state = line_start_state;
-    // A change at region_end counts as inside, because an unclosed expression continues there.
+    // A change at region_end matters too: an unclosed expression continues there.
     if (start > state.region_end)
         return;
     bool end_moves = old_end <= state.region_end - 2 || old_end == start;
@@ -395,7 +395,7 @@ static Lisp_Object syntactically_sectionize(Lisp_Object function, Lisp_Object fr
             first -= 1;
         while (position < end && state.context == context)
             scan_syntax_to(b, ++position);
-        // The context of a string ends after the closing quote, which is not part of the string.
+        // The closing quote is not part of the string.
         int last = position - (context == text_context::string && state.context != context);
         if (first == last)
             continue;

@@ -12,7 +12,7 @@ enum class toolbar_position { top, bottom, left, right };
 struct toolbar_button : lcrecord_head {
     Lisp_Object next;
     Lisp_Object frame;
-    // A blank has no glyphs. Instead, these are: t if it is 3D, its size, and t if it is 2D.
+    // For a blank, up_glyph is t if it is 3D, disabled_glyph is t if it is not, and down_glyph is its size.
     Lisp_Object up_glyph, down_glyph, disabled_glyph;
     Lisp_Object cap_up_glyph, cap_down_glyph, cap_disabled_glyph;
     Lisp_Object callback, enabled_p, help_string;

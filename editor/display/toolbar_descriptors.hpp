@@ -4,7 +4,7 @@
 
 #include "core/object.hpp"
 
-// The values in a descriptor [:style STYLE :size SIZE]. The size is optional.
+// The values in a descriptor [:style STYLE :size SIZE].
 struct toolbar_blank {
     bool raised = true; // the style `3D'
     Lisp_Object size;   // a number of pixels, or nil

@@ -51,8 +51,7 @@ struct window : lcrecord_head {
     uint32_t line_cache_buffer; // number of the buffer's record
     int32_t line_cache_width, line_cache_hscroll;
     int32_t max_line_chars;
-    per_kind<int32_t>
-        end_pos; // number of characters after the last line shown; -1: no line follows
+    per_kind<int32_t> end_pos; // characters after the last line shown; -1: no line follows
     Lisp_Object dedicated_to;
     Lisp_Object end_trigger;
     int32_t last_line_end;
@@ -157,7 +156,7 @@ bool window_touches_bottom_edge(window* w);
 bool window_touches_left_edge(window* w);
 bool window_touches_right_edge(window* w);
 bool window_truncates_lines(window* w);
-bool window_has_right_divider_p(window* w); // the divider is on the left if scrollbars are
+bool window_has_right_divider_p(window* w); // or a left one, if scrollbars are on the left
 int window_vscrollbar_pixel_width(window* w);
 int window_edge_specifier_width(window* w); // height of the horizontal scrollbar
 int window_hscrollbar_offset(window* w);

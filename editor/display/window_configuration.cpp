@@ -354,7 +354,7 @@ static void select_saved_window(const window_configuration* c, frame* f, Lisp_Ob
     }
     if (as<window>(wanted)->is_minibuffer() && !question_in(wanted))
         wanted = next_window(wanted, nil, nil, nil);
-    // select_window sets point in the window selected before. Set it back to the restored value.
+    // select_window changes point in the window that was selected before. Set it back afterwards.
     window* left = as<window>(f->selected_win);
     int point = is<buffer>(left->shown_buffer) ? window_point_position(left) : 0;
     select_window(wanted);
@@ -389,7 +389,7 @@ static Lisp_Object end_restoration(Lisp_Object both) // (RESTORED . OLD)
 // (set-window-configuration CONFIGURATION)
 // Restore the windows to the state that CONFIGURATION describes.
 // `current-window-configuration' returns such an object. The buffer that
-// becomes current keeps its point unless this selects another window.
+// becomes current keeps its point unless another window becomes selected.
 Lisp_Object set_window_configuration(Lisp_Object configuration)
 {
     if (!is<window_configuration>(configuration))
@@ -409,7 +409,7 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     begin_no_quit_check();
     push_unwind_handler(release_window_configuration, old);
     mark_window_subtree_for_config(f->root_win);
-    // Use the size of a pending change, if there is one, because a new request replaces it.
+    // If a change of size is pending, remember its size: the request below replaces it.
     int rows = f->size_change_pending ? f->pending_rows : f->rows;
     int cols = f->size_change_pending ? f->pending_cols : f->cols;
     auto place = place_of_windows(f);
@@ -425,7 +425,7 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     window_min_height = window_min_width = 1;
     bool new_minibuffer = keep_new_minibuffer(f);
     select_saved_window(c, f, next_current);
-    // If there is little room, this deletes windows, but not the selected one. So select it first.
+    // Select the window first: if there is little room, this deletes windows, but not the selected one.
     if (new_minibuffer || rows != f->rows || cols != f->cols || place != place_of_windows(f))
         request_frame_size(f, rows, cols, false);
     return unwind_to_depth(depth);

@@ -33,7 +33,7 @@ int window_character_width(window* w)
 
 // ---- The place of a window in its frame
 
-// Whether a window is first, or last, in all horizontal (or all vertical) combinations around it.
+// Whether a window is first, or last, in all rows (or all columns) that contain it. They may be nested.
 struct place_in_combinations {
     bool first = true, last = true;
 };

@@ -54,8 +54,8 @@ static void move_point(window* w, int position)
         set_marker(w->point_marks[CURRENT_LINES], box_int(position), w->shown_buffer);
 }
 
-// Move point to START. If the bytes of a letter are shown one by one, a line can start inside the
-// letter. Then move point after the letter, because typing would break it.
+// Move point to START. If START is between the bytes of a letter, move point after the letter,
+// because typing would break it.
 static void move_point_to_line(window* w, int start)
 {
     const buffer* b = buffer_of(w);

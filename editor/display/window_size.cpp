@@ -47,8 +47,8 @@ static int minimum_size(window* w, bool is_height)
     return characters * character_size(w, is_height);
 }
 
-// Sizes are rounded to whole characters. To keep rounding errors from adding up while the user
-// resizes the frame, use a window's exact share until its size differs by a character.
+// Return the size before it was rounded to whole characters, so that rounding errors do not add up.
+// A difference of a character or more is no rounding error.
 static double exact_size(const window* w, const window_dimension& side, int unit)
 {
     int size = w->*side.size;

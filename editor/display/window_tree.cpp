@@ -23,7 +23,6 @@ static Lisp_Object& first_child(window* w, bool horizontal)
     return horizontal ? w->first_hchild : w->first_vchild;
 }
 
-// Put REPLACEMENT into the tree in place of OLD.
 static void take_place_in_tree(window* replacement, window* old)
 {
     Lisp_Object new_object = to_lisp(replacement), old_object = to_lisp(old);
@@ -171,7 +170,6 @@ void mark_window_tree_deleted(window* w)
     }
 }
 
-// Remove W's markers from its buffer, except seen_start_mark and seen_point_mark.
 static void forget_buffer(window* w)
 {
     release_window_buffer(w);

@@ -24,8 +24,7 @@ static constinit struct {
 
 // ---- The cyclic order
 //
-// The leaves of a frame's tree in order, then its own minibuffer window. The windows of several
-// frames follow in the cyclic order of frames.
+// First the leaves of a frame's tree, then the frame's own minibuffer window, then the next frame.
 
 enum class direction { next, previous };
 
@@ -380,8 +379,7 @@ static Lisp_Object delete_other_windows(Lisp_Object window)
     auto accessible = [b](int position) {
         return b->begv_char <= position && position <= b->zv_char;
     };
-    // Do not force this start. Redisplay must choose another one if point is not visible: it may
-    // have just moved far away, or lines that were truncated may now take many screen lines.
+    // Do not force this start: redisplay must choose another one if it does not show point.
     int start = marker_char_pos(as<marker>(w->start_marks[CURRENT_LINES]));
     if (accessible(start)) {
         start = start_for_point_at_pixel(w, start, top);

@@ -90,7 +90,7 @@ Names of programs' buffers begin with a star or a blank. All others are the user
                  (> (buffer-size) 0)
                  (>= buffer-saved-size 0) ; else the user has turned auto-saving off
                  (or (equal (buffer-name) "*scratch*") (not (string-match "\\`[* ]" (buffer-name))))
-                 (make-auto-save-directory)) ; without one, each attempt would report an error
+                 (make-auto-save-directory)) ; without the directory, each auto-save would report an error
             (rename-auto-save-file))))))
 
 (defun auto-save-killed-notes ()
@@ -193,7 +193,7 @@ FILE is nil for a text without a file."
       (recover-text saved))))
 
 (defun recover-text (saved)
-  "Replace the text of the current buffer by that of the auto-save file SAVED, which becomes the buffer's own.
+  "Replace the text of the current buffer by that of SAVED, which becomes the buffer's auto-save file.
 If another editor is changing the same file, SAVED stays that editor's."
   (let ((others (and buffer-file-name (stringp (file-locked-p buffer-file-name))))
         (older (and buffer-file-name (file-newer-than-file-p buffer-file-name saved)))
@@ -217,7 +217,7 @@ If another editor is changing the same file, SAVED stays that editor's."
     (dolist (text texts)
       (let* ((file (car text)) (saved (cdr text)) (buffer (if file (buffer-visiting file))))
         (when (agreed-to-recover-p file saved)
-          ;; If the file's buffer has changes, perhaps from a newer auto-save file, put this text into another buffer.
+          ;; If the file's buffer has changes, put this text into another buffer.
           (if (and file (not (and buffer (buffer-modified-p buffer))))
               (find-file file)
             (switch-to-buffer (generate-new-buffer (file-name-nondirectory saved))))

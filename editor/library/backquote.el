@@ -1,8 +1,7 @@
 ;;; backquote.el --- templates of lists and vectors
 
 ;; The reader turns `X into (backquote X), ,X into (\, X), ,@X into (\,@ X) and ,.X into (\,. X). In the old
-;; style, (` X) calls the macro with the name `. Expansions are short: a part without a comma is a constant, and
-;; neighbouring elements share one call of `list'.
+;; style, (` X) calls the macro with the name `.
 
 (defmacro backquote (template)
   "Return TEMPLATE with each ,FORM in it replaced by the value of FORM.

@@ -73,7 +73,8 @@ So the compiled file must stay where it is. This does not work for files of the 
 
 (defvar byte-compile-new-symbols nil
   "Symbols of the file that are not interned: ((SYMBOL . REPLACEMENT) ...).
-The reader would make a new symbol at each place. So each has a REPLACEMENT, an interned symbol with a unique name.")
+The reader would make a new symbol each time that it reads such a name. So the compiled file has the REPLACEMENT,
+an interned symbol with a unique name.")
 
 (defun byte-compile-plain-text (object)
   "Return what `prin1' writes for OBJECT, so that it can be read back."

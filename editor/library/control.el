@@ -48,8 +48,8 @@ HEADER is (VARIABLE LIST [RESULT]). VARIABLE is bound to each element in turn. R
                 (list 'if saved (list 'restore-match-data saved))))))
 
 (defun restore-match-data (saved)
-  "Make SAVED, from `match-data', the data of the last match, and detach its markers from their buffer.
-Attached markers slow down each change of the text."
+  "Restore the data of the last match from SAVED, a value of `match-data'.
+Detach the markers in SAVED, because attached markers slow down each change of the text."
   (store-match-data saved)
   (while saved
     (if (markerp (car saved)) (set-marker (car saved) nil))

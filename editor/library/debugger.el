@@ -1,9 +1,10 @@
 ;;; debugger.el --- examining a Lisp program where it stopped
 
-;; The evaluator calls `debug' for a condition that `debug-on-error', `debug-on-signal' or `debug-on-quit' selects,
-;; before and after the next call once `debug-on-next-call' is set, and at the end of a call that `backtrace-debug'
-;; marked. `debug' shows the active calls in a recursive edit, which a throw to `debugger' ends. The value that
-;; `debug' returns replaces the error or the value of the call.
+;; The evaluator calls `debug'
+;; - for a condition that `debug-on-error', `debug-on-signal' or `debug-on-quit' selects,
+;; - before and after the next call, if `debug-on-next-call' is set,
+;; - when a call marked by `backtrace-debug' returns.
+;; The value of `debug' replaces the error or the value of the call. A throw to `debugger' replaces nothing.
 
 (defvar debugger-mode-map (make-sparse-keymap 'debugger-mode-map)
   "Keys of the buffer that shows the active calls.")
@@ -21,7 +22,7 @@
       (cond (answer (car answer))
             ((eq (car reason) 'error) (throw 'debugger nil))
             (t (setq debug-on-next-call debugger-stepping)
-               ;; Don't use `cadr' here: it is a call, which would be debugged. `car' and `cdr' are instructions.
+               ;; Not `cadr': the debugger would stop at that call. `car' and `cdr' are byte-code instructions.
                (if (eq (car reason) 'exit) (car (cdr reason))))))))
 
 (defun debugger-edit (reason)

@@ -83,7 +83,7 @@ In a line with text, delete the empty lines after it."
 
 (defun transpose-subr (mover count)
   "Exchange the unit before point with the next COUNT ones. The function MOVER goes over a given number of units.
-If point is in the last unit or after it, exchange that one with the one before."
+If point is in the last unit or after it, exchange the last two units."
   (let* ((start-2 (save-excursion
                     (condition-case nil (funcall mover 1) (error nil))
                     (funcall mover -1)

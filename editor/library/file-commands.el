@@ -4,7 +4,7 @@
 
 (defvar auto-mode-alist
   '(("\\.el\\'" . lisp-mode)
-    ("\\.\\(lisp\\|lsp\\|scm\\|tessel\\)\\'" . lisp-mode) ; also the init file
+    ("\\.\\(lisp\\|lsp\\|scm\\|tessel\\)\\'" . lisp-mode) ; also for ~/.tessel
     ("\\.\\([chCH]\\|cc\\|hh\\|cpp\\|hpp\\|cxx\\|java\\|js\\)\\'" . c-mode)
     ("\\.\\(te?xt\\|md\\)\\'" . text-mode))
   "The major modes of new buffers: ((REGEXP . MODE) ...), the first whose REGEXP matches the file's name.")
@@ -37,7 +37,7 @@
 Only modes of `auto-mode-alist' count: others are for the user to choose, and could do harm."
   (save-excursion
     (goto-char (point-min))
-    ;; Matching the whole line at once could take hours.
+    ;; A regexp for the whole line could take hours if the line is long.
     (let* ((line-end (point-at-eol))
            (start (search-forward "-*-" line-end t))
            (end (if start (search-forward "-*-" line-end t))))
@@ -78,7 +78,7 @@ Only modes of `auto-mode-alist' count: others are for the user to choose, and co
   "Edit the file NAME in place of the current buffer, which is killed."
   (interactive (list (read-file-name "Find alternate file: " nil buffer-file-name)))
   (let ((old (current-buffer)))
-    (auto-save-notes)                   ; the question below covers a text without a file only if it is auto-saved
+    (auto-save-notes)                   ; so that the question below is also asked for a text without a file
     (if (and (buffer-modified-p)
              (or buffer-file-name buffer-auto-save-file-name)
              (not (yes-or-no-p (format "Buffer %s is modified; kill anyway? " (buffer-name)))))
@@ -281,7 +281,7 @@ Files in directories for temporary ones, such as /tmp, get no backup.")
              (setq buffer-file-truename truename
                    buffer-backed-up nil)
              (if buffer-auto-save-file-name (rename-auto-save-file)))
-           (set-buffer-modified-p t)    ; unmodified text whose file is gone is unsaved, too
+           (set-buffer-modified-p t)    ; if the file is gone, the text is unsaved
            (save-visited-file)))))
 
 (defun save-visited-file ()
@@ -339,7 +339,7 @@ Files in directories for temporary ones, such as /tmp, get no backup.")
                                              (file-name-nondirectory buffer-file-name)))
           (error (substitute-command-keys "Not saved; \\[write-file] saves the text under another name")))
       (setq saving-file 'agreed
-            buffer-backed-up nil))      ; the backup keeps what others have written
+            buffer-backed-up nil))      ; so that the changed file is backed up
     (if (and make-backup-files (not buffer-backed-up) (file-regular-p file))
         (condition-case condition
             (progn (copy-file file (concat file "~") 'anew t)

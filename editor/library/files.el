@@ -145,7 +145,7 @@ START may be a string, which is written as it is."
 
 (defun private-file-name (name)
   "Return the absolute name of NAME, a private file. A leading `~/' means a home directory that belongs to the user.
-After su or sudo, HOME may be another user's, who could not use private files of this one."
+After su or sudo, HOME may be the directory of another user, who could not use private files of this user."
   (if (and (string-match "\\`~/" name) (not (own-directory-p "~/")))
       (setq name (concat "~" (user-login-name (user-uid)) (substring name 1))))
   (expand-file-name name))

@@ -2,7 +2,7 @@
 
 ;; A paragraph is a group of lines with text. Program modes fill only comments. Blanks and the marks of comments and
 ;; quotations at the beginning of a line do not count as text: they stay, and new lines begin with them, too. Scripts
-;; and makefiles have no mode, so `#' is such a mark unless the mode has others.
+;; and makefiles have no mode of their own, so by default `#' is such a mark.
 
 (defvar fill-line-beginning nil
   "In program modes, a regular expression for the blanks and marks before the text of a comment's lines.")

@@ -124,7 +124,7 @@
                           '((font-lock-string-face . string) (font-lock-comment-face . comment)))))
         (begins (font-lock-context position)))
     (not (or (eq shown begins)
-             ;; A string or comment that begins at POSITION is found only after its delimiter.
+             ;; Where a string or comment begins, the context is still nil: look after the delimiter.
              (and (null begins) (eq shown (font-lock-context (min (+ position 2) (point-max)))))))))
 
 (defun font-lock-context (position)

@@ -14,9 +14,10 @@
 ;; ---- Around point
 
 (defun size-of-letters (count &optional separate-marks)
-  "Return how many characters the next COUNT letters have. If COUNT is negative, return minus those before point.
-Letters missing at the end of the text count as one character each. With SEPARATE-MARKS, marks on letters before point
-are letters, too."
+  "Return how many characters the next COUNT letters have.
+If COUNT is negative, take the letters before point, and return a negative number.
+If the text has too few letters, each missing one counts as one character.
+With SEPARATE-MARKS, a mark on a letter before point counts as a letter."
   (let ((place (point)))
     (while (and (> count 0) (< place (point-max)))
       (setq place (letter-end place)
@@ -48,7 +49,8 @@ If COUNT is negative, delete letters before point; a mark on a letter counts as 
   (delete-letter (- count) kill))
 
 (defun delete-by-key (count &optional kill)
-  "Delete the COUNT letters after point, or on terminals, whose backspace key runs this command, those before point.
+  "Delete the COUNT letters after point.
+On terminals, delete those before point, because the backspace key runs this command there.
 With a prefix argument, kill them."
   (interactive "*p\nP")
   (delete-letter (if (eq (console-type) 'x) count (- count)) kill))
@@ -59,7 +61,7 @@ With a prefix argument, kill them."
   "Return the letter that begins with the character FIRST, as a string. Read its further characters."
   (let ((letter (char-to-string first)) event longer)
     (while (and (null event) (unfinished-letter-p letter)
-                (or executing-kbd-macro (input-pending-p))) ; else the byte is a letter of Latin-1
+                (or executing-kbd-macro (input-pending-p))) ; without more input, it is a Latin-1 letter
       (setq event (save-excursion (next-event-typed-here))
             longer (concat letter (char-to-string (or (event-to-character event nil t) 0))))
       (if (or (unfinished-letter-p longer) (= (letter-end 0 longer) (length longer)))

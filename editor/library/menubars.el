@@ -4,7 +4,7 @@
   "How many buffers the Buffers menu shows, those used last.")
 
 (defconst buffers-menu-width 60
-  "The most columns that a name has in the Buffers menu, so that the menu fits on the screen.")
+  "The most columns that a name takes in the Buffers menu.")
 
 (defun buffers-menu-label (buffer)
   "Return the name of BUFFER for the Buffers menu, with a star if it has unsaved changes."
@@ -17,7 +17,7 @@
     (dolist (buffer (buffer-list))
       (let ((name (buffer-name buffer)))
         (unless (or (eq (aref name 0) ?\ ) (= (length result) buffers-menu-limit))
-          ;; The last element replaces %1. So a name may contain percent signs, or only dashes.
+          ;; The last element replaces %1. As the first element, a name of dashes would be a separator, and %% become %.
           (push (vector "%1" (list 'switch-to-buffer name) t (buffers-menu-label buffer)) result))))
     (nconc (nreverse result) items)))
 

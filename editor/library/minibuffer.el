@@ -45,7 +45,7 @@
   "*Non-nil means that commands in the minibuffer may ask questions there, too.")
 
 (defun visible-prompt (prompt)
-  "Return PROMPT. If it leaves no room for an answer, cut out text before its last 42 columns, which have the question."
+  "Return PROMPT, shortened if it leaves no room for an answer. Its end, which has the question, is kept."
   (let* ((window (minibuffer-window))
          (room (max 20 (- (* (window-width window) (window-height window)) 10))))
     (text-cut prompt room (max 0 (- room 45)))))

@@ -123,7 +123,7 @@ With a prefix argument, go that many tenths of the buffer from its end."
   (interactive "_p")
   (let ((count (or count 1)))
     (while (> count 0)
-      (beginning-of-line)               ; a paragraph includes the end of its last line
+      (beginning-of-line)               ; so that skipping blanks does not leave the paragraph
       (skip-chars-forward " \t\n")
       (if (re-search-forward "\n[ \t]*\n" nil t)
           (goto-char (1+ (match-beginning 0)))

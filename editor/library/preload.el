@@ -1,8 +1,8 @@
 ;;; preload.el --- builds the editor with its Lisp library
 
-;; The undumped editor runs this file in batch mode: tquill-x -batch -l preload.el PROGRAM. It loads the library, in an
-;; order in which each file finds what it uses, and writes the new program PROGRAM. With run-tquill instead of PROGRAM,
-;; followed by a command line, the editor starts at once with that command line.
+;; The undumped editor runs this file in batch mode: tquill-x -batch -l preload.el PROGRAM. It loads the library and
+;; writes the new program PROGRAM. The order of the files matters: loading one may need earlier ones.
+;; If PROGRAM is run-tquill, the editor starts at once instead. The words after it are the new command line.
 
 (setq load-path (list (file-name-directory load-file-name)))
 

@@ -1,7 +1,8 @@
 ;;; region.el --- the mark, and the region between it and point
 
-;; Some commands, such as `set-mark-command', make the region active, until a command runs that does not keep it active.
-;; An extent highlights the active region. Commands on the region refuse to run while it is inactive.
+;; Commands such as `set-mark-command' make the region active. The next command makes it inactive, unless it sets
+;; `zquill-region-stays'. An extent highlights the active region. Commands on the region refuse to run while it is
+;; inactive.
 
 (defvar mark-ring nil
   "Earlier marks of this buffer, the newest first.")

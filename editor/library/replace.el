@@ -72,7 +72,7 @@ With QUERY, ask about each match. FROM is a regular expression if REGEXP, and on
                          (ding)
                          (goto-char start))
                        (setq next (replace-next-match search pattern (point))))
-              ;; Search before replacing: if the match is deleted, the text after it may begin a line, and match `^'.
+              ;; Search before replacing. Otherwise, replacing "^a" by nothing would delete all of "aaa".
               (or (memq answer '(quit last)) (setq next (replace-next-match search pattern end t)))
               (if (memq answer '(no quit))
                   (push (list (copy-marker start t)) places)

@@ -39,13 +39,12 @@ ARGUMENTS is how many of the words after the option are arguments for FUNCTION."
 (defvar init-file-debug nil
   "Non-nil means that errors in the init file enter the debugger.")
 
-;; If a function that runs the user's Lisp code has a local variable `name', a `(setq name ...)' in that code has no
-;; lasting effect. So `normal-top-level' converts each word of the command line to a call, and makes that call with few
-;; variables bound. Their names begin with `start-up-'.
+;; The user's Lisp code may set any variable. If a function here had a local variable with the same name, the new value
+;; would be lost. So local variables that exist while such code runs have names that begin with `start-up-'.
 
 (defun normal-top-level ()
   "Start the editor and handle the command line. The variable `top-level' names this function."
-  ;; These still have the values from loading the library, after which the program was dumped.
+  ;; These still have values from before the program was dumped.
   (setq standard-input t
         load-file-name nil
         current-load-list nil)
@@ -137,9 +136,9 @@ Remove its arguments from `command-line-args-left'."
 
 (defun command-error (condition)
   "Report the error CONDITION, which ended a command."
-  ;; Discard input after an unknown key, which may have sent more bytes, and after a C-g that has interrupted a
-  ;; command. Such a C-g never becomes `last-input-char'. Keep input after other quits: a key on another terminal may
-  ;; have ended a question, and waits in `unread-command-events'.
+  ;; Discard input after an unknown key, which may have sent more bytes, and after a C-g that interrupted a command.
+  ;; Such a C-g is not in `last-input-char'. But if a key on another terminal has ended a question, keep the input:
+  ;; that key waits in `unread-command-events'.
   (if (or (eq (car condition) 'undefined-keystroke-sequence)
           (and (eq (car condition) 'quit) (not (eq last-input-char ?\C-g)) (null unread-command-events)))
       (discard-input)

@@ -17,7 +17,7 @@ The second one is the matching parenthesis or quote, or a blank. These flags may
          (match (if (> (length description) 1) (aref description 1) ?\ ))
          (flags (append (if (> (length description) 2) (substring description 2)) nil))
          (entry (logior class (if (= match ?\ ) 0 (lsh match 8)))))
-    ;; For a single character that starts or ends a comment, these bits are the style.
+    ;; A single character that starts (class 11) or ends (class 12) a comment has a bit for the comment's style.
     (if (= class 11) (setq entry (logior entry (if (memq ?b flags) (lsh 64 16) (lsh 128 16)))))
     (if (= class 12) (setq entry (logior entry (if (memq ?b flags) (lsh 1 16) (lsh 2 16)))))
     (dolist (flag flags)

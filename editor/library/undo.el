@@ -8,7 +8,7 @@ After any other command, this undoes the undoing. Text that programs have writte
   (undo-last-changes (or count 1)))
 
 (defun undo-last-changes (left)
-  "Undo the last LEFT changes. Directly after another undo command, undo those before the ones that it has undone."
+  "Undo the last LEFT changes. Directly after another undo command, go on from where it stopped."
   (if (not (and (eq last-command 'undo) (eq undo-buffer (current-buffer))))
       (setq pending-undo-list buffer-undo-list
             undo-buffer (current-buffer)))
@@ -33,8 +33,7 @@ After an error, as when a part is outside of a narrowed buffer, restore the text
         (changed (car pending-undo-list))
         (next (cdr (memq nil pending-undo-list))))
     (condition-case problem
-        ;; Repeated, because `primitive-undo' stops early at the record of an unmodified text
-        ;; if the file was written or read since.
+        ;; `primitive-undo' may stop before the end of the group, at the record of a saved text.
         (while (progn (setq pending-undo-list (primitive-undo 1 pending-undo-list))
                       (and (car pending-undo-list) (not (eq pending-undo-list next)))))
       (error

@@ -57,7 +57,7 @@ class backtrace_printer {
 
     void print_catch(const catch_frame& frame)
     {
-        // The tag of a condition-case's catch is its cell in active_handlers.
+        // The tag of a condition-case is a list that begins with (unbound_marker . HANDLERS).
         bool is_condition_case = is_cons(frame.tag) && is_cons(car_of(frame.tag)) &&
                                  car_of(car_of(frame.tag)) == unbound_marker;
         int depth = frame.binding_depth;

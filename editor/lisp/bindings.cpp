@@ -129,7 +129,6 @@ void bind_with_care(Lisp_Object symbol, Lisp_Object value)
              restore_buffer_local_binding);
     else
         push(symbol, buffer_to_lisp(b), kill_buffer_local_binding);
-    // If this signals an error, the entry on the binding stack is undone as usual.
     set(symbol, value);
 }
 

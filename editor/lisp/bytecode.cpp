@@ -113,8 +113,7 @@ constexpr primitive_instruction primitive_instructions[] = {
     {166, "%", 2},
 };
 
-// The row of primitive_instructions and the primitive for each opcode, set after all primitives are defined.
-// Static records do not move, so a dumped program can use them too.
+// For each opcode, its row of primitive_instructions and its primitive. Set after all primitives are defined.
 static const primitive_instruction* instruction_of[256];
 static const subr* primitive_of[256];
 
@@ -212,8 +211,8 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
     const lisp_string& code = as_string(instructions);
     const lisp_vector& constants = as_vector(constants_vector);
 
-    // The frame is on the value stack, which the collector marks up to value_stack_top. This is set to the
-    // end of the used part before anything that may start a collection, so the rest need not be cleared.
+    // The frame is on the value stack, which the collector marks up to value_stack_top. Set value_stack_top
+    // before anything that may start a collection.
     Lisp_Object* const frame = value_stack_top;
     if (__builtin_expect(size + 2 > value_stack_limit - frame, 0))
         value_stack_overflow();
@@ -494,7 +493,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
             continue;
         }
 
-        // Most other instructions may run Lisp.
+        // The other instructions may run Lisp code, which may start a collection.
         value_stack_top = top + 1;
         switch (opcode) {
         case 8 ... 15: // varref

@@ -136,8 +136,8 @@ static Lisp_Object note_trapped_error(const trapped_call& call, const call_watch
     return unbound_marker;
 }
 
-// This unwind handler does nothing, but its entry on the binding stack marks a trapped call, whose binding of
-// `inhibit-quit' is below it. The entry keeps the time of the first C-g during the call.
+// This handler does nothing. Its entry on the binding stack shows that the binding of `inhibit-quit' just below it
+// belongs to a trapped call. The entry also keeps the time of the first C-g during that call.
 static Lisp_Object mark_trapped_call(Lisp_Object)
 {
     return nil;

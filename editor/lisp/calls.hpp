@@ -40,8 +40,8 @@ Lisp_Object set_buffer_if_live(Lisp_Object buffer);
 Lisp_Object call_lisp_in_buffer(buffer* b, int count, Lisp_Object* function_and_arguments);
 
 // After an error, these functions queue a warning that begins with WARNING_TEXT (may be null), and
-// return the unbound marker. They inhibit quitting, unless ALLOW_QUIT is true. But if a
-// call still runs a second after C-g, it is quit, since it may never end.
+// return the unbound marker. Unless ALLOW_QUIT is true, C-g ends a call only if it still
+// runs a second later.
 Lisp_Object eval_in_buffer_trapping_errors(const char* warning_text, buffer* b, Lisp_Object form);
 Lisp_Object call_lisp_0_trapping_errors(const char* warning_text, Lisp_Object function);
 Lisp_Object call_lisp_1_trapping_errors(const char* warning_text, Lisp_Object function,
@@ -55,9 +55,8 @@ Lisp_Object run_hook_disabling_on_error(const char* warning_text, Lisp_Object ho
 bool trapped_call_inhibits_quit();
 bool trapped_call_must_be_quit(); // call this only while `quit-flag' is set
 
-// Watches a call of a hook or a filter, which the editor repeats by itself. If C-g ends the call
-// after a second or more, the function seems endless. Then the caller switches it off, so that it
-// cannot lock the user out again.
+// Watches a call of a hook or a filter. If C-g ends the call after a second or more, the function
+// seems endless, and the caller switches it off.
 struct call_watch {
     int started; // milliseconds
     uint32_t quits_before;
@@ -68,8 +67,7 @@ call_watch watch_call();
 
 void queue_error_warning(const char* warning_text, Lisp_Object condition);
 
-// Returns DESCRIBE's text for OBJECT, or if DESCRIBE fails, a fixed text: errors must be reported even if their
-// data cannot be printed.
+// Returns DESCRIBE's text for OBJECT, or a fixed text if DESCRIBE fails.
 Lisp_Object text_for_report(Lisp_Object object, Lisp_Object (*describe)(Lisp_Object object));
 
 enum class hook_mode { all, until_success, until_failure };

@@ -1,8 +1,7 @@
 // Catches, throws and conditions.
 //
-// A throw finds its catch_frame, runs the binding stack's handlers down to it and restores the
-// chains. Only then does it throw the C++ exception lisp_exit, which runs the destructors.
-// Code that must catch every C++ exception has to rethrow lisp_exit.
+// A throw first runs the handlers on the binding stack. Only then does it throw the C++ exception lisp_exit, which
+// runs the destructors. Code that catches every C++ exception must rethrow lisp_exit.
 #pragma once
 
 #include "core/collector.hpp"

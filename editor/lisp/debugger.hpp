@@ -14,9 +14,8 @@ struct signal_record {
 };
 
 // Shows a stack trace or enters the debugger, if the user's variables ask for it. Returns the debugger's value,
-// or the unbound marker if it was not entered or a throw left it. HANDLERS are active during the call.
-// ONLY_SIGNAL_VARIABLES means that the condition will be handled, so `debug-on-error' and
-// `stack-trace-on-error' don't count.
+// or the unbound marker if there is none. HANDLERS are active during the call. With ONLY_SIGNAL_VARIABLES,
+// `debug-on-error' and `stack-trace-on-error' don't count.
 Lisp_Object debugger_decision_for_condition(signal_record& record, Lisp_Object handlers,
                                             bool only_signal_variables);
 Lisp_Object enter_debugger(Lisp_Object arguments);

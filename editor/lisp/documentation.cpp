@@ -58,8 +58,7 @@ void note_file_of_references(Lisp_Object file, int descriptor)
     put(file, symbols.file_identity, string_from_zstring(identity_of(descriptor).c_str()));
 }
 
-// The digest at the start of the documentation file for which the offsets were recorded. The file of a newer
-// editor has other offsets.
+// The digest of the documentation file whose offsets were recorded. They are wrong for any other file.
 static constinit char noted_digest[32];
 
 static bool is_as_loaded(Lisp_Object reference, int descriptor)
@@ -163,7 +162,6 @@ Lisp_Object read_object_from_doc_file(Lisp_Object reference)
 
 // ---- Documentation of functions and properties
 
-// Returns nil if DOC is neither a string nor a reference to a text in a file.
 static Lisp_Object text_of(Lisp_Object doc)
 {
     if (is_string(doc))

@@ -5,7 +5,7 @@
 
 extern Lisp_Object internal_doc_file_name; // nil if there is no documentation file
 
-// REFERENCE is an offset in the documentation file, or (FILE . POSITION). Otherwise fetch_doc_string returns nil.
+// REFERENCE is an offset in the documentation file, or (FILE . POSITION).
 Lisp_Object fetch_doc_string(Lisp_Object reference);
 Lisp_Object read_object_from_doc_file(Lisp_Object reference);
 

@@ -9,7 +9,7 @@
 
 void signal_condition_noreturn(Lisp_Object error_symbol, Lisp_Object data)
 {
-    // A debugger may return, but the caller cannot continue.
+    // A debugger can make signal() return. The caller cannot continue, so signal again.
     for (;;)
         signal(error_symbol, data);
 }

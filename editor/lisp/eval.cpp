@@ -1,6 +1,5 @@
-// The evaluator. `eval' and `funcall' are the editor's most frequently executed code. So a single test before a
-// call covers signals, quits and garbage collection, arguments are evaluated directly onto the value stack,
-// and normally no destructor runs.
+// The evaluator. `eval' and `funcall' run more often than any other code of the editor, so they are written
+// for speed.
 
 #include "lisp/eval.hpp"
 
@@ -39,8 +38,8 @@ static constinit struct {
 
 // ---- Before a call
 
-// Evaluation beyond native_stack_limit signals an error. Handling that error, and the clean-up forms of the
-// throw that follows, may use the stack up to emergency_stack_limit.
+// Evaluation beyond native_stack_limit signals an error. Handling that error may use the stack up to
+// emergency_stack_limit.
 uintptr_t native_stack_limit;
 static uintptr_t emergency_stack_limit;
 
@@ -192,13 +191,12 @@ static int count_arguments(Lisp_Object list)
     Lisp_Object tail = list;
     for (; is_cons(tail) && count < 1000; tail = cdr_of(tail))
         ++count;
-    // `length' makes the quit check for long or circular lists, and signals the error for dotted ones.
+    // `length' lets the user quit if the list is circular, and signals an error if it is dotted.
     return tail == nil ? count : unbox_int(length(list));
 }
 
 // Evaluates COUNT arguments onto the value stack, which protects them from the collector. While an
-// argument is evaluated, its place on the stack holds the rest of LIST, as Lisp code may remove
-// that from the form.
+// argument is evaluated, its place on the stack protects the rest of LIST, even if the form is changed.
 static inline Lisp_Object* eval_arguments(Lisp_Object list, int count)
 {
     Lisp_Object* args = value_stack_top;
@@ -315,7 +313,7 @@ Lisp_Object eval(Lisp_Object form)
     enter_call(record);
     if (__builtin_expect(debug_on_next_call, 0))
         debug_call(record, t);
-    // The arguments stay on the value stack until after the debugger was called.
+    // leave_call may call the debugger, which needs the arguments on the value stack.
     Lisp_Object value = leave_call(record, eval_call(place, count, record));
     value_stack_top = place;
     return value;

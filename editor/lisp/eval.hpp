@@ -28,20 +28,19 @@ Lisp_Object run_lambda_with_args(Lisp_Object function, int count, Lisp_Object* a
 Lisp_Object subr_call_fixed(const subr& record, Lisp_Object* args); // ARGS has max_args elements
 void load_autoload_definition(Lisp_Object form, Lisp_Object function_symbol);
 extern Lisp_Object autoload_undo_list; // nil: nothing is recorded
-// Until the binding stack is unwound, records the old definitions of redefined functions, and the old value of
-// `features'. Unwinding restores them, unless autoload_undo_list has been set to t.
+// Call this before loading a file. If loading fails, unwinding the binding stack restores redefined functions and
+// `features'. After success, set autoload_undo_list to t to keep the changes.
 void begin_undoable_load();
 
 // Byte code (bytecode.cpp).
 Lisp_Object byte_code(Lisp_Object instructions, Lisp_Object constants, Lisp_Object stack_depth);
 Lisp_Object fetch_bytecode(Lisp_Object function);
 
-// Signals `error' if the native stack is nearly used up. For code that recurses over user data without a limit of
-// its own, such as the evaluator and the reader.
+// Signals `error' if the native stack is nearly used up. For recursive code, such as the evaluator and the reader.
 void check_native_stack();
 // Whether there is too little stack left even for clean-up forms.
 bool native_stack_is_used_up();
 
-extern uintptr_t native_stack_limit;  // each catch_frame saves it
+extern uintptr_t native_stack_limit;
 void use_emergency_stack();           // until the current throw ends
-void begin_native_stack(size_t size); // switches to another stack
+void begin_native_stack(size_t size); // call this near the base of a stack of SIZE bytes

@@ -56,7 +56,7 @@ class format_parser {
         return int(value);
     }
 
-    // Returns the argument number, which `$' follows, or 0. Digits without `$' are flags and a width.
+    // Returns N if the text goes on with `N$', else 0.
     int argument_number()
     {
         int start = at, value = number();
@@ -158,8 +158,7 @@ static bool is_real_converter(char converter)
     return std::strchr("feEgG", converter);
 }
 
-// The system library inserts zeros after a sign; other padding is added here. The locale does not matter: the
-// program always uses the number format of the C locale.
+// snprintf() adds zeros, because they go after the sign. write_padded() adds other padding.
 static void write_number(lstream* stream, format_spec spec, int64_t integer, double real)
 {
     std::string conversion = "%";

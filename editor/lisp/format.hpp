@@ -1,7 +1,7 @@
 // Printf-style formatting, for Lisp and for native callers.
 //
-// The format is FORMAT (LENGTH -1: up to its NUL) or, if FORMAT_STRING is not nil, that Lisp string. Its address
-// is read again after every operation that may move it.
+// If FORMAT_STRING is not nil, it is the format. Otherwise, the format is the first LENGTH bytes of FORMAT, or all
+// of it if LENGTH is -1.
 #pragma once
 
 #include "core/format_arguments.hpp"

@@ -341,7 +341,7 @@ static const code_letter& code_letter_of(std::string_view line)
 
 // ---- All arguments
 
-// Moves the next line of a specification from REST to LINE. A newline at the end of REST begins no further line.
+// Moves the next line of a specification from REST to LINE.
 static bool take_line(std::string_view* rest, std::string_view* line)
 {
     if (rest->empty())
@@ -458,7 +458,7 @@ static Lisp_Object call_by_letters(Lisp_Object function, const std::string& text
     if (is_primitive && spec.starts_with('s'))
         bind_dynamically(symbols.whole_letters, t);
     Lisp_Object result = funcall_core(count + 1, values);
-    // A typed position may be inside a letter, which an insertion there would break.
+    // A typed position may be between the bytes of a letter.
     if (is_primitive && spec.starts_with('N'))
         move_buffer_point(
             current_buffer_record,
@@ -567,7 +567,7 @@ constinit forwarded_variable interactive_variables[] = {
     // The commands recorded by `call-interactively', newest first, as forms that would repeat them.
     {"command-history", command_history},
     // A debugger can keep its state for the running command here.
-    // Commands whose `interactive' specification is a string begin with nil.
+    // It is nil at the start of each command whose `interactive' specification is a string.
     {"command-debug-status", command_debug_status},
 };
 

@@ -114,8 +114,7 @@ static Lisp_Object directory_listing(Lisp_Object directory)
     if (!is_hashtable(table) || !is_float(listed) || float_value(listed) != changed) {
         table = make_directory_name_table(path.c_str());
         put(directory, symbols.locate_file_hash_table, table);
-        // A change within the same tick of the file system's clock would not be detected, so do not cache
-        // yet.
+        // Another change in the same clock tick would not be detected, so do not cache yet.
         timespec now;
         clock_gettime(CLOCK_REALTIME_COARSE, &now);
         put(directory, symbols.locate_file_hash_time,

@@ -3,10 +3,10 @@
 
 #include "core/object.hpp"
 
-// Looks in each of DIRECTORIES for NAME with each of SUFFIXES, which colons separate. If MODE is
-// negative, opens the first file found for reading and returns its descriptor. Else returns 0 for a
-// file that allows access with MODE. Returns -1 if there is no file. FOUND (may be null) receives
-// the file's full name.
+// Looks in DIRECTORIES for NAME with one of SUFFIXES, a list separated by colons. Returns -1 if
+// there is no such file. If MODE is negative, opens the file for reading and returns its descriptor.
+// Otherwise MODE is an access mode, such as R_OK, that the file must allow, and the result is 0.
+// FOUND (may be null) receives the file's full name.
 int search_path_for_file(Lisp_Object directories, Lisp_Object name, const char* suffixes,
                          Lisp_Object* found, int mode);
 Lisp_Object load_internal(Lisp_Object file, Lisp_Object noerror, Lisp_Object nomessage,

@@ -36,8 +36,7 @@ static constinit struct {
 
 // ---- Numbers
 
-// Accepts "%.", a precision of at most 16 and a conversion letter, so that the result always fits.
-// A precision of 0 needs the letter e or E.
+// The precision is limited so that every number fits into the buffer of float_to_text.
 static bool is_float_format(Lisp_Object x)
 {
     if (!is_string(x))
@@ -363,8 +362,8 @@ static Lisp_Object restore_nesting(Lisp_Object nesting)
     return nil;
 }
 
-// Starts a new count of nested objects: the target's code can print while another object is half printed. Returns
-// the depth for unwinding.
+// Starts a new count of nested objects, because a function that receives printed text can itself print. Returns the
+// depth for unwinding.
 static int begin_printing()
 {
     int depth = binding_depth();

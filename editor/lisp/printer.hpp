@@ -16,8 +16,7 @@ void print_bytes_to_stdio(FILE* file, const char* text, int length);
 void print_error_object(Lisp_Object error, Lisp_Object target);
 // For records that Lisp code should never see: prints "#<INTERNAL OBJECT ...>".
 void print_internal_object(Lisp_Object record, Lisp_Object target, bool escape);
-// Signals an error if `print-readably' is non-nil, since RECORD, which is printed as "#<KIND 0x1f>", cannot be read
-// back.
+// Signals an error if `print-readably' is non-nil. Call this before printing a RECORD that cannot be read back.
 void refuse_to_print_readably(const std::string& kind, const lcrecord_head* record);
 void print_end_with_id(const lcrecord_head* record, Lisp_Object target, const char* blank = " ");
 void print_symbol(Lisp_Object symbol, Lisp_Object target, bool escape);

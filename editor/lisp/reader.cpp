@@ -231,7 +231,7 @@ static int read_escape_char(Lisp_Object source)
     }
 }
 
-// ---- Tokens. Each has its own buffer, since a Lisp function as source, or a timeout, may call the reader
+// ---- Tokens
 
 static bool ends_token(int c)
 {
@@ -339,7 +339,7 @@ static Lisp_Object read_based_integer(Lisp_Object source, int base)
 static Lisp_Object read_string(Lisp_Object source)
 {
     std::string token;
-    bool placeholder = false; // for a text that will be in the documentation file
+    bool placeholder = false; // begins with \ and a newline: text for the documentation file
     for (;;) {
         quit_check();
         int c = character_of_object(source);

@@ -19,9 +19,8 @@
 
 catch_frame* catch_chain;
 
-// Innermost first. An entry (HANDLER . EXTRA-ARGUMENTS) is a function to call. An entry that begins with the
-// unbound marker is a condition-case: its other elements are the clauses, and its catch has the list's cell for
-// this entry as tag. The conses are reused, so nothing may keep references to them.
+// A list, innermost first. An entry is (FUNCTION . EXTRA-ARGUMENTS) or, for a condition-case, the unbound marker
+// and the clauses. The conses are reused, so nothing may keep references to them.
 Lisp_Object active_handlers;
 
 static constinit struct {
@@ -185,8 +184,8 @@ static void call_handler_function(Lisp_Object entry, Lisp_Object condition)
     apply(3, arguments);
 }
 
-// Lets the debugger, and then the handler in CELL, end the signal. Returns the debugger's value, or the
-// unbound marker if the next handler must be tried.
+// Tries the debugger, then the handler in CELL. Returns the debugger's value, or the unbound marker if the
+// next handler must be tried.
 static Lisp_Object try_handler(Lisp_Object cell, signal_record& record)
 {
     Lisp_Object entry = car_of(cell), outer = cdr_of(cell);
@@ -222,7 +221,7 @@ static Lisp_Object signal_core(Lisp_Object symbol, Lisp_Object data)
     lisp_assert(initialized);
     lisp_assert(!gc_in_progress);
 
-    // During a handler, only the outer handlers are active. A throw out of it must activate the others again.
+    // While a handler runs, only the outer handlers are active.
     int depth = binding_depth();
     push_unwind_handler(restore_active_handlers, active_handlers);
     signal_record record{get(symbol, errors.error_conditions, nil), symbol, data};

@@ -23,9 +23,9 @@ static constinit struct {
         variable_documentation{"variable-documentation"};
 } symbols;
 
-// Protects X from the collector until the caller resets value_stack_top. A special form protects
-// its remaining arguments, as Lisp code may remove them from the form. gc_protect would be slower,
-// because it has a destructor.
+// Protects X from the collector until the caller resets value_stack_top. Special forms do this
+// with their remaining arguments, as Lisp code may remove them from the form. gc_protect would be
+// slower.
 static inline Lisp_Object* keep(Lisp_Object x)
 {
     Lisp_Object* place = value_stack_take(1);
@@ -243,7 +243,7 @@ static Lisp_Object let(Lisp_Object args)
     int count = unbox_int(length(*rest));
     Lisp_Object* elements = value_stack_take(count);
     Lisp_Object* values = value_stack_take(count);
-    int evaluated = 0; // evaluating a value may cut off the rest of the list
+    int evaluated = 0; // less than `count` if Lisp code shortens the list meanwhile
     for (; evaluated < count && *rest != nil; ++evaluated, *rest = cdr(*rest)) {
         quit_check();
         elements[evaluated] = car(*rest);

@@ -87,7 +87,7 @@ struct fd_data {
     int descriptor;
     int flags;
     bool blocked;  // the last write stopped because it would block
-    int pty_limit; // a terminal driver's longest line; an end-of-file character splits longer ones
+    int pty_limit; // the terminal driver's longest line; pty_eof splits longer ones
     unsigned char pty_eof;
     int since_pty_flush;
     off_t start, current, end; // end -1: no limit
@@ -108,7 +108,7 @@ static int write_to_fd(fd_data& data, const unsigned char* bytes, int size)
     return int(count);
 }
 
-// Writes one more byte, which ends the terminal driver's current line. TAKEN bytes were written before it.
+// Writes BYTE, which ends the terminal driver's current line. If this fails, sets RESULT for the caller to return.
 static bool end_pty_line(fd_data& data, unsigned char byte, int taken, int* result)
 {
     int written = write_to_fd(data, &byte, 1);

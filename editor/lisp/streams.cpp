@@ -184,8 +184,7 @@ int lstream_flush_pending_output(lstream* stream)
     return stream->imp->flusher ? stream->imp->flusher(stream) : 0;
 }
 
-// Accepts all data unless writing fails. If flushing makes no room, because the writer would block or the stream is
-// unbuffered, the buffer grows beyond its block size.
+// Accepts all data unless writing fails. If flushing makes no room, the buffer grows beyond its block size.
 static int write_block(lstream* stream, const unsigned char* data, int size)
 {
     check_writable(stream);
@@ -349,7 +348,6 @@ int lstream_do_close(lstream* stream)
 {
     int result = 0;
     if (stream->status_flags & stream_open) {
-        // Input streams have nothing to flush.
         result = stream->output_pending > 0 ? lstream_flush_pending_output(stream) : 0;
         if (result == 0)
             forget_input(stream);

@@ -40,7 +40,7 @@ struct lstream {
     int pushback_capacity, pushback_count;
     int position;
     int status_flags;
-    int run; // the program's run that opened it; in later ones, its file is gone
+    int run; // the run of the program that opened the stream; its file is not open in later runs
     static record_type_pair type;
 
     template <class Kind> Kind& data() { return *reinterpret_cast<Kind*>(this + 1); }

@@ -83,7 +83,7 @@ static bool is_missing_at_the_end(Lisp_Object file)
     return preparing_for_armageddon && access(name_text(file), F_OK) != 0;
 }
 
-// A negative saved size means that auto-saving is off, unless it begins anew in another file.
+// A negative saved size turns auto-saving off, unless it begins anew in another file.
 static bool needs_auto_save(const buffer* b)
 {
     return !b->base_buffer && is_string(b->auto_save_file_name) && is_modified(b) &&
@@ -144,8 +144,8 @@ static void choose_files_for_notes()
     set_buffer_if_live(original);
 }
 
-// If others have changed the visited file, the auto-save file gets an older date than that. Then a user who recovers
-// the text later sees that the file is newer, and is asked before overwriting it.
+// If others have changed the visited file, gives the auto-save file an older date. Then a user who recovers the text
+// later is asked before overwriting the newer file.
 static void date_before_newer_file(const buffer* b)
 {
     struct stat file;

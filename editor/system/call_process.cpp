@@ -100,7 +100,7 @@ static bool more_to_read_at_once(int descriptor)
     return poll(&wanted, 1, 0) > 0;
 }
 
-// Reads all that is available, so that a program that writes much costs few insertions.
+// Reads all that is available, so that a long output needs few insertions.
 static size_t read_available(int descriptor, char* bytes, size_t size)
 {
     size_t filled = 0;
@@ -129,16 +129,18 @@ static void insert_program_output(int descriptor, Lisp_Object target, bool displ
 
 // (call-process-internal PROGRAM &optional INFILE BUFFER DISPLAY &rest ARGS)
 // Run PROGRAM with the arguments ARGS, which are strings, and wait for it to end.
-// Its input comes from the file INFILE; nil means that there is none. A list
-// (FILE DIRECTORY) means a file that is alone in a directory, and both are
-// deleted once the file is open. The program's output is inserted into BUFFER
-// at point: a buffer or its name, t for the current buffer, nil to drop it, or
-// 0 to drop it and not wait for the program. BUFFER may also be (REAL-BUFFER
-// STDERR), where STDERR tells what happens to error messages: t puts them with
-// the output, nil drops them, and a string names a file for them. A non-nil
-// DISPLAY shows the output as it arrives. Return the exit status as an integer,
-// or a string that describes the signal that ended the program. Without
-// waiting, return nil.
+// Its input comes from the file INFILE; nil means no input. INFILE may also be
+// a list (FILE DIRECTORY), where FILE is the only file in DIRECTORY. Both are
+// deleted once FILE is open.
+// The program's output is inserted at point in BUFFER, which is a buffer or its
+// name, or t for the current buffer. If BUFFER is nil, the output is dropped. If
+// it is 0, the output is dropped, and this function returns nil without waiting.
+// BUFFER may also be a list (REAL-BUFFER STDERR). STDERR says where error
+// messages go: t means to the same place as the output, nil drops them, and a
+// string is the name of a file for them.
+// If DISPLAY is non-nil, show the output as it arrives.
+// Return the exit status as an integer, or a string that describes the signal
+// that ended the program.
 static Lisp_Object call_process_internal(int count, Lisp_Object* arguments)
 {
     auto argument = [=](int i) { return i < count ? arguments[i] : nil; };

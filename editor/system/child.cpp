@@ -58,8 +58,7 @@ static int move_fd_above(int descriptor, int minimum)
     return result;
 }
 
-// Resets the editor's handlers. Signals that were ignored before the editor started stay ignored, except the
-// five below.
+// Ignored signals stay ignored, except the five below.
 static void reset_signal_handlers()
 {
     for (int number = 1; number < NSIG; ++number) {
@@ -81,8 +80,7 @@ static void reset_signal_handlers()
         if (int terminal = open("/dev/tty", O_RDWR | O_CLOEXEC); terminal >= 0)
             ioctl(terminal, TIOCNOTTY);
     }
-    // If the directory does not exist, the program runs in the editor's own: perhaps it will create the directory.
-    // `shell-command' refuses such a directory, because a command might delete files.
+    // If this fails, the program runs in the editor's own directory.
     [[maybe_unused]] int result = chdir(start->directory);
     int moved[3];
     for (int i = 0; i < 3; ++i)

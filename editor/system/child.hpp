@@ -20,7 +20,7 @@ struct child_program {
 child_program prepare_child(Lisp_Object program, int count, const Lisp_Object* arguments);
 pid_t start_child(const child_program& program); // signals a file error on failure
 
-// The environment in the form of `process-environment'. An existing PWD is set to DIRECTORY unless that is empty.
+// Returns the strings of `process-environment'. If DIRECTORY is not empty, it replaces the value of PWD.
 std::vector<std::string> child_environment(const std::string& directory);
 
 // A child that a caller waits for. While this record exists, it receives the child's exit status, even if

@@ -228,7 +228,7 @@ static Lisp_Object put_database(Lisp_Object key, Lisp_Object value, Lisp_Object 
 
 // (remove-database KEY DATABASE)
 // Remove KEY and its value from DATABASE.
-// Return nil, or t if that failed: there may be no such key.
+// Return nil, or t if that failed, for example because there is no such key.
 static Lisp_Object remove_database(Lisp_Object key, Lisp_Object x)
 {
     database* d = check_open_database(x);

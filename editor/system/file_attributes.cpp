@@ -18,7 +18,7 @@ static constinit struct {
         set_file_modes{"set-file-modes"}, file_attributes{"file-attributes"};
 } symbols;
 
-// Asks the handler for NAME, or else calls FUNCTION with the expanded path.
+// Returns the answer of the file name's handler. Without a handler, calls FUNCTION with the path.
 template <class Function>
 static Lisp_Object ask_about(Lisp_Object name, Lisp_Object operation, Function function,
                              bool strip_slash = false)
@@ -142,8 +142,8 @@ static Lisp_Object file_accessible_directory_p(Lisp_Object name)
 //  7. its size in bytes, -1 if that is too large a number;
 //  8. its permissions, a string of ten characters as in "-rw-r--r--";
 //  9. t if its group is not the editor's;
-// 10. its number on the device; 11. the number of the device. Numbers too
-// large for an integer lose their upper bits.
+// 10. its number on the device; 11. the number of the device.
+// Numbers too large for an integer lose their upper bits.
 static Lisp_Object file_attributes(Lisp_Object name)
 {
     return ask_about(name, symbols.file_attributes, [](const char* path) {

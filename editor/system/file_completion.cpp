@@ -87,8 +87,8 @@ struct common_completion {
     }
 
 private:
-    // Prefers a match in the typed letter case, then one that is the common part itself, then the first in order of
-    // bytes, so that the order of the directory's entries does not matter.
+    // Prefers a match in the letter case that was typed, then one that is no longer than the common part.
+    // The last comparison makes the result independent of the order of the directory's entries.
     bool is_better(const string& match) const
     {
         bool as_typed = match.starts_with(typed), whole = is_whole(match);

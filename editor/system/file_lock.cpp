@@ -55,7 +55,7 @@ static string process_status(int process)
     return name_end ? name_end + 1 : "";
 }
 
-// Another process may get the id of an editor that has ended, above all after a restart of the machine or container.
+// Another process may have got the id of an editor that has ended.
 static bool began_after(const string& status, const struct stat& file)
 {
     constexpr int fields_before_start = 19, coarsest_file_time = 2;
@@ -73,7 +73,7 @@ static bool began_after(const string& status, const struct stat& file)
     return start > file.st_mtime + coarsest_file_time;
 }
 
-// A killed editor stays a zombie if no process collects it, as in many containers.
+// A killed editor may remain as a zombie.
 static bool may_have_written(int process, const struct stat& file)
 {
     string status = process_status(process);
@@ -93,8 +93,7 @@ static string lock_path(Lisp_Object file)
     return path + name;
 }
 
-// Opens PATH with FLAGS and writes TEXT. All users may write the file, so that their editors can take it over. False:
-// errno says why.
+// All users may write the file, so that their editors can take it over.
 static bool write_shared_file(const char* path, int flags, const string& text)
 {
     owned_descriptor file(os_open(path, O_WRONLY | O_NOFOLLOW | flags, 0666));
@@ -152,7 +151,7 @@ static bool try_claim_lock(const string& path)
     return true;
 }
 
-// Whether this process holds the superlock. If a signal ends the program meanwhile, the superlock must be released.
+// If a signal ends the program while this is true, the superlock must be released.
 static bool uses_superlock;
 
 // An editor holds the superlock for a few milliseconds. An older superlock is ignored: its editor has died.
@@ -215,8 +214,7 @@ static bool claim_lock_in_turn(const string& path)
     return claim_in_turn(10, [&] { return try_claim_lock(path); });
 }
 
-// Some file systems cannot lock a directory, and another program may hold the lock for long. Then the editor writes
-// without the lock.
+// If the directory cannot be locked, the editor writes without the lock.
 int take_turn(const char* path)
 {
     char* resolved = realpath(path, nullptr);

@@ -69,7 +69,7 @@ Lisp_Object file_name_nondirectory(Lisp_Object name)
 
 // (unhandled-file-name-directory FILENAME)
 // Return the directory in which programs run for a buffer whose directory is FILENAME.
-// File-name handlers can return another one that the system can reach.
+// It is the directory part of FILENAME, unless a file-name handler returns another one.
 Lisp_Object unhandled_file_name_directory(Lisp_Object name)
 {
     check_string(name);
@@ -303,8 +303,7 @@ Lisp_Object expand_and_strip_dir_slash(Lisp_Object name, Lisp_Object directory)
     return text.size() > 1 && text.back() == '/' ? directory_file_name(expanded) : expanded;
 }
 
-// Like realpath, for a path that exists. The target of a link like /proc/1/root is a name in another process's file
-// system and means nothing here, so such links stay in the name.
+// Like realpath, but keeps links such as /proc/1/root: their text is a name in another process's file system.
 static string real_name(const string& path)
 {
     char name[PATH_MAX];
@@ -326,7 +325,7 @@ static string real_name(const string& path)
     return path;
 }
 
-// PATH without symbolic links. The part that does not exist is left as it is. Empty: errno says why.
+// PATH without symbolic links. Its last parts need not exist. Returns "" and sets errno on failure.
 static string resolved(const string& path, int links_followed = 0)
 {
     string directory = real_name(path);

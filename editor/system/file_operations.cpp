@@ -38,7 +38,7 @@ static Lisp_Object name_in_directory(Lisp_Object file, Lisp_Object new_name)
     return concat_two_strings(file_name_as_directory(new_name), file);
 }
 
-// If NAME exists, an OK of nil makes that an error, an integer asks the user, and any other value allows it.
+// If NAME exists, signals an error if OK is nil, and asks the user if OK is an integer.
 static void check_new_name(Lisp_Object name, Lisp_Object ok, const char* action)
 {
     struct stat status;
@@ -237,7 +237,7 @@ static bool replaces_its_target(const std::string& path, std::string target)
            realpath(target.c_str(), leads_to) && std::strcmp(file, leads_to) == 0;
 }
 
-// CREATE makes a link at the path that it gets. An old file at PATH stays until the link exists beside it.
+// Makes a link at PATH with CREATE(path). Replaces an old file there only after the link was made.
 template <class Create> static bool create_link(const char* path, Create create)
 {
     if (create(path) == 0)

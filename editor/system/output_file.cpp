@@ -27,9 +27,9 @@ using std::string_view;
 
 // ---- Owner, permissions and attributes
 
-// Access lists are attributes, too. If FROM has none, removes the one that TO may have inherited from its directory.
 static bool copy_attributes(int from, int to)
 {
+    // TO may have inherited an access list from its directory.
     constexpr const char* access_list = "system.posix_acl_access";
     if (fgetxattr(from, access_list, nullptr, 0) < 0)
         fremovexattr(to, access_list);
@@ -64,7 +64,7 @@ static bool take_owner(int file, const struct stat& old)
             fchown(file, old.st_uid, old.st_gid) == 0);
 }
 
-// File systems on which all files have the same permissions may not allow to set them.
+// Some file systems give all files the same permissions, and refuse to set them.
 static bool take_permissions(int file, const struct stat& old)
 {
     struct stat fresh;
@@ -130,12 +130,12 @@ static int open_without_links(const char* path, int flags, int mode)
     return unknown ? os_open(path, flags | O_NOFOLLOW, mode) : file;
 }
 
-// Calls OPEN with the flags, and with O_CREAT only if the file does not exist: in directories like /tmp, the system
-// refuses to open existing files of other users with O_CREAT.
+// Uses O_CREAT only if the file does not exist: in directories like /tmp, O_CREAT fails for existing files of other
+// users.
 template <class Open> static int open_or_make(Open open, int flags)
 {
     int file = open(flags);
-    // Another process, such as a file server, may hold a lease on the file, and needs a moment to release the lease.
+    // Another process may have a lease on the file, and need a moment to release it.
     for (int attempt = 0; file < 0 && errno == EWOULDBLOCK && attempt < 200; ++attempt) {
         poll(nullptr, 0, 10);
         file = open(flags);
@@ -154,7 +154,7 @@ bool output_file::open_beside(const string& path, bool through_links)
         .swap(directory);
     constexpr size_t longest_start = 240; // a name has 255 bytes at most
     int fresh;
-    do { // the name is stored first, because a signal may end the program once the file exists
+    do { // set BESIDE first: if a signal ends the program, this file is deleted
         beside = path.substr(slash, longest_start) + ".new-" + random_name_end();
         fresh = openat(directory, beside.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
     } while (fresh < 0 && (errno == EEXIST || errno == EINTR));
@@ -184,8 +184,8 @@ static bool is_on_server(int file)
                                                     long(system.f_type)) != std::end(servers);
 }
 
-// Whether another program has the file open for writing, as servers have their logs. FILE is closed for the check,
-// because its descriptor would count as well. It is only opened again if the result is true.
+// Whether another program has the file open for writing. FILE would count, too, so it is closed for the check. It is
+// only opened again if the result is true.
 static bool others_write_to(owned_descriptor& file)
 {
     auto open_again = [](int known, int flags) {
@@ -197,7 +197,7 @@ static bool others_write_to(owned_descriptor& file)
         return false;
     file.close();
     // The system refuses a read lease on a file that is open for writing. If another program opens the file during the
-    // lease, the system sends the editor a signal: SIGURG, which is ignored.
+    // lease, the editor gets SIGURG, which is ignored by default.
     fcntl(reading, F_SETSIG, SIGURG);
     bool refused = fcntl(reading, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
     fcntl(reading, F_SETLEASE, F_UNLCK);
@@ -269,7 +269,6 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
     in_place = S_ISREG(old.st_mode) && (in_proc || !write_beside(path, is_true_name));
     if (old_text_is_intact()) // on a server, closing the old file may have changed its date
         fstatat(directory, name.c_str(), &old, AT_SYMLINK_NOFOLLOW);
-    // On a busy disk, the attempt to write beside the file may have taken seconds.
     if (in_place && !in_proc && others_changed_old_text()) {
         in_place = false; // so that `give_up' does not cut the others' text
         errno = ESTALE;
@@ -291,7 +290,6 @@ bool output_file::append_to(const char* path)
 {
     if (own_descriptor(path) >= 0)
         return false; // the caller then uses `create', which appends to own descriptors
-    // A missing file is created with O_APPEND, too: another program may do the same at this moment.
     auto open = [=](int flags) { return os_open(path, flags, 0666); };
     owned_descriptor(open_or_make(open, O_WRONLY | O_APPEND | O_NONBLOCK | O_NOCTTY))
         .swap(descriptor);
@@ -304,8 +302,8 @@ bool output_file::make_room(int64_t size)
 {
     if (!in_place || size <= old.st_size)
         return true;
-    // If the file system cannot reserve space, posix_fallocate writes NULs after the old text. Files in /proc
-    // seem to be empty, and would take the NULs for their new text, so empty files get fallocate, which writes nothing.
+    // If space cannot be reserved, posix_fallocate writes NULs instead. Files in /proc must not get them. Their size
+    // is 0, so use fallocate for empty files.
     if (old.st_size > 0)
         errno = posix_fallocate(descriptor, old.st_size, size - old.st_size);
     else if (fallocate(descriptor, 0, 0, size) == 0)
@@ -371,23 +369,22 @@ bool output_file::end_text()
     return true;
 }
 
-// Some file servers cannot rename a file to the name of another. There, the old file is deleted first. Meanwhile, BESIDE
-// is empty, so that a signal that ends the program does not delete the new file, too.
+// Some file servers cannot rename a file to the name of another. There, the old file is deleted first.
 bool output_file::take_name()
 {
     if (renameat(directory, beside.c_str(), directory, name.c_str()) == 0)
         return true;
     if (errno != EPERM && errno != EEXIST)
         return false;
-    string complete = std::exchange(beside, "");
+    string complete = std::exchange(beside, ""); // so that a signal does not delete the new file
     if (unlinkat(directory, name.c_str(), 0) == 0)
         return renameat(directory, complete.c_str(), directory, name.c_str()) == 0;
     beside = complete;
     return false;
 }
 
-// Writing to a busy disk may take many seconds, in which others may save the file. Inodes and parts of seconds are not
-// compared: some file systems forget them while nobody has the file open.
+// On a busy disk, writing may take many seconds. Meanwhile, others may save the file. Inodes and fractions of seconds
+// are not compared, because some file systems do not keep them.
 bool output_file::others_changed_old_text()
 {
     struct stat now;
@@ -396,8 +393,8 @@ bool output_file::others_changed_old_text()
            (now.st_size != old.st_size || now.st_mtime != old.st_mtime);
 }
 
-// The system may write a new name to the disk long before the text, so the text is forced to the disk before the file
-// replaces an old one. This is only done for saving, not for auto-saving: the disk may be busy.
+// The system may write the new name to the disk long before the text, so saving forces the text to the disk first.
+// Auto-saving does not, because the disk may be busy.
 bool output_file::finish(bool forced)
 {
     bool replaces = !beside.empty();
@@ -419,8 +416,7 @@ bool output_file::finish(bool forced)
     if (!take_name())
         return false;
     beside.clear();
-    // Without this, a power failure may bring the old text back. Errors are ignored: some file systems do not support
-    // this, and some directories cannot be read.
+    // Without this, a power failure may bring the old text back. Errors are ignored: some directories cannot be read.
     if (forced)
         fsync(owned_descriptor(openat(directory, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)));
     return true;

@@ -8,9 +8,8 @@
 // A mount point cannot be replaced, only written to.
 bool is_mount_point(const char* path);
 
-// The new text is written to a new file beside the old one. That file then gets the old one's name, owner,
-// permissions and attributes. If that is not possible, the old file is written over instead, for example if it has
-// other names, is not a regular file, or is being written by another program.
+// The new text is written to a new file with the same owner and permissions, which then replaces the old one. If that
+// is not possible, for example because the old file has hard links, the old file is written over.
 class output_file {
     owned_descriptor directory{-1}, descriptor{-1};
     std::string name;    // in the directory, or the whole path
@@ -29,11 +28,11 @@ public:
     // These return false after a failure, and errno says why. ESTALE: others have changed the file meanwhile, and
     // their text stays.
 
-    // Opens the file that PATH leads to, or a new one with MODE. With IS_TRUE_NAME, it is an error if PATH contains a
-    // symbolic link, except below /proc: another user may have put the link there to redirect the text.
+    // Opens the file that PATH leads to, or a new one with MODE. IS_TRUE_NAME: fail if PATH contains a symbolic link
+    // (except in /proc), since another user may have put it there.
     bool create(const char* path, int mode, bool is_true_name = false);
-    // Opens a new file that replaces PATH, even if that is a link. The users who can read it are those who can read
-    // the open file LIKE; -1: only the owner.
+    // Opens a new file that replaces PATH, even if that is a link. It can be read by those who can read the open file
+    // LIKE. If LIKE is -1, only its owner can read it.
     bool create_anew(const char* path, int like);
     bool append_to(const char* path);
     // Reserves space for SIZE bytes before the old text is overwritten.
@@ -49,7 +48,6 @@ public:
     text_digest* digest = nullptr; // if set, all written text is added to it
 
     int to() const { return descriptor; }
-    // Whether the new text is in a file of its own, which has not replaced the old one yet.
     bool old_text_is_intact() const { return !beside.empty(); }
     const struct stat& written() const { return state; } // the state of the file after `finish'
 

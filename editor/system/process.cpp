@@ -243,7 +243,7 @@ static void spawn_piped_child(process* p, child_program& program)
     owned_descriptor output(ends[0]), child_output(ends[1]);
     make_pipe(ends);
     owned_descriptor child_input(ends[0]), input(ends[1]);
-    // This signals an error if no event source can watch the process, so it comes before the start.
+    // This may signal an error, so it comes before the start of the program.
     connect_process(p, output.release(), input.release());
     program.descriptors[0] = child_input;
     program.descriptors[1] = program.descriptors[2] = child_output;

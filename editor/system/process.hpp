@@ -20,9 +20,9 @@ struct process : lcrecord_head {
     int32_t tick, update_tick; // changes of its status, and how many of them were reported
     uint32_t pieces_read;      // how often output was read
     bool core_dumped, kill_without_query;
-    bool from_descriptors; // made from open descriptors; the end of its output does not end it
+    bool from_descriptors; // the end of its output does not end it
     bool output_watched;   // maintained by the event source
-    bool input_ends;       // as soon as UNSENT is written
+    bool input_ends;       // close its input when UNSENT is written
     std::string* unsent;   // the text that is being written, or null; filters may add to it
     static record_type_pair type;
 };
@@ -30,7 +30,7 @@ struct process : lcrecord_head {
 constexpr int MAXDESC = 150; // only lower descriptors can be watched
 
 extern Lisp_Object process_list; // newest first
-extern uint32_t pieces_read;     // of the output of all processes
+extern uint32_t pieces_read;     // the sum for all processes
 extern constinit struct process_symbols {
     symbol_global processp{"processp"}, run{"run"}, stop{"stop"}, exit{"exit"}, signal{"signal"},
         open{"open"}, closed{"closed"};

@@ -260,7 +260,7 @@ static Lisp_Object send_signal(Lisp_Object x, Lisp_Object /* only terminals have
 
 // (interrupt-process &optional PROCESS CURRENT-GROUP)
 // Interrupt PROCESS and the programs that it started.
-// Return PROCESS. It may be a process, the name of one or of its buffer; nil
+// Return PROCESS. It may be a process, its name or the name of its buffer; nil
 // means the current buffer's process. CURRENT-GROUP has no effect.
 constexpr auto interrupt_process = send_signal<SIGINT>;
 
@@ -316,7 +316,7 @@ static void close_connection(process* p)
 
 // (delete-process PROCESS)
 // Kill PROCESS or close the connection, and remove it from the list of processes.
-// PROCESS may be a process, the name of one or of its buffer; nil means the
+// PROCESS may be a process, its name or the name of its buffer; nil means the
 // current buffer's process.
 static Lisp_Object delete_process(Lisp_Object x)
 {

@@ -33,7 +33,7 @@ struct file_read {
     Lisp_Object start, end; // of the part wanted, or nil
     struct stat status = {};
     bool found = true;   // false: it could not be opened
-    int reason = ENOENT; // the errno value; with a file-name handler, always ENOENT
+    int reason = ENOENT; // the errno value if not found
     bool regular = true;
     int inserted = 0;
 
@@ -117,8 +117,7 @@ static common_text compare_with_file(const file_read& file, int descriptor, int 
     return common;
 }
 
-// Returns how many of the SIZE bytes after FROM form whole letters. Only these stay: markers in the deleted text move
-// to its start, which must not be inside a letter.
+// Returns how many of the SIZE bytes after FROM form whole letters. A deletion must not begin inside a letter.
 static int size_of_head_letters(const buffer* b, int from, int size)
 {
     char last[longest_letter];
@@ -127,7 +126,6 @@ static int size_of_head_letters(const buffer* b, int from, int size)
     return size - size_of_begun_letter({last, size_t(count)});
 }
 
-// An unwind handler.
 static Lisp_Object restore_point(Lisp_Object place)
 {
     const marker* m = as<marker>(place);
@@ -240,7 +238,7 @@ static void begin_visit(const file_read& file)
         call_lisp_1(symbols.compute_truename, to_lisp(b));
 }
 
-// Marks the buffer as unmodified. Undoing can still restore the text that was replaced.
+// Marks the buffer as unmodified. With REPLACE, undo can still restore the old text.
 static void note_unmodified(const file_read& file, bool unlock)
 {
     buffer* b = file.b;
@@ -269,8 +267,8 @@ static void signal_not_found(const file_read& file)
     signal_file_error_errno("Opening input file", list_of_one(file.filename));
 }
 
-// Decoding functions find the text of the file after point. Text that the buffer had in common with the file was not
-// inserted, but must be decoded as well.
+// Lets the decoding functions change the text after point. With REPLACE, that is all accessible text, not only the
+// inserted part.
 static void decode_text(file_read& file)
 {
     buffer* b = file.b;
@@ -304,11 +302,11 @@ static void decode_text(file_read& file)
 // (insert-file-contents-internal FILENAME &optional VISIT START END REPLACE)
 // Insert the contents of the file FILENAME after point.
 // Return its absolute name and the number of characters inserted. With VISIT,
-// the buffer visits the file from now on and counts as saved. If there is no such
-// file, this is done before the error is signalled. START and END say which part
-// of the file to insert, in bytes from its beginning. With REPLACE, the contents
-// replace the accessible text, except for what both have in common at the
-// beginning and at the end.
+// the buffer visits the file from now on and counts as saved, even if there is no
+// such file and an error is signalled. START and END say which part of the file to
+// insert, in bytes from its beginning. With REPLACE, the contents replace the
+// accessible text, except for what both have in common at the beginning and at
+// the end.
 static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Object visit,
                                                  Lisp_Object start, Lisp_Object end,
                                                  Lisp_Object replace)
@@ -321,7 +319,7 @@ static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Obje
     file_read file{b, filename, visit != nil, replace != nil, start, end};
     gc_protect guard(buffer, value, file.filename);
     int depth = binding_depth();
-    // An error in a change hook must not prevent reading a file: it may be the init file that sets the hook.
+    // An error in a change hook must not prevent reading: the user may need this file to correct the hook.
     if (file.visit || file.replace)
         bind_hook_veto(hook_veto::none);
     if (file.replace)

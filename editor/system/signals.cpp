@@ -44,7 +44,7 @@ signal_handler install_signal_handler(int signal_number, signal_handler handler)
 {
     struct sigaction action = {}, old;
     action.sa_handler = handler;
-    // These handlers save texts. They get a stack of their own: the usual one may be exhausted.
+    // These handlers get a stack of their own, because the usual one may be exhausted.
     bool ends_program = handler == fatal_signal_handler || handler == ending_signal_handler;
     action.sa_flags = ends_program ? SA_ONSTACK : 0;
     sigemptyset(&action.sa_mask);
@@ -75,8 +75,8 @@ void install_fatal_signal_handlers()
     // Without this signal, writing a file that gets too large is only an error, as on a full disk.
     install_signal_handler(SIGXFSZ, SIG_IGN);
     prepare_ending_signals();
-    // A batch run keeps ignoring the signals that `nohup' or the shell made it ignore. Other runs keep
-    // ignoring SIGHUP only, if they have no terminal. They give SIGINT another handler later.
+    // A batch run keeps ignoring the signals that `nohup' or the shell made it ignore. Other runs do this
+    // only for SIGHUP, and only without a terminal.
     auto may_stay_ignored = [](int signal_number) {
         return noninteractive || (signal_number == SIGHUP && !isatty(STDIN_FILENO));
     };
@@ -180,7 +180,7 @@ static bool read_yes(const char* question)
     return answer == 'y' || answer == 'Y';
 }
 
-// The interrupted code may be anywhere, so there is no garbage collection, and nothing is thrown out of here.
+// This may interrupt any code. So it must not collect garbage, and no error may leave it.
 static void auto_save_in_emergency()
 {
     Lisp_Object saved_inhibit_quit = inhibit_quit;
@@ -195,7 +195,6 @@ static void auto_save_in_emergency()
                            : "\n"); // start a new line after auto-saving's messages
 }
 
-// Further interrupts have no effect until the dialog is over.
 static void emergency_dialog()
 {
     if (in_emergency_dialog)
@@ -301,8 +300,8 @@ void begin_no_quit_check()
 
 // ---- Interrupts
 
-// After the second interrupt without effect, the next quit check shows the dialog. If there is no quit check
-// either, the third interrupt shows it at once, unless garbage is being collected.
+// The first interrupt quits. If it has no effect, the second one makes the next quit check show the dialog.
+// If that has no effect either, the third one shows the dialog at once.
 static void sigint_quit_handler(int)
 {
     int saved_errno = errno;

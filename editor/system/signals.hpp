@@ -9,4 +9,4 @@ void install_interrupt_handlers(); // at every start, after the signal-event pip
 int schedule_async_timeout(int64_t seconds, int microseconds);
 void cancel_async_timeout(int id);
 
-extern volatile int input_signal_count; // the number of input signals so far
+extern volatile int input_signal_count;

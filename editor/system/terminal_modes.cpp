@@ -41,14 +41,15 @@ static void leave_terminal()
     os_close(nothing);
 }
 
-// Whether the terminal was closed. A terminal window and the shell in it send SIGHUP a moment before they close the
-// terminal, but a window that runs the editor itself closes it only after the editor has ended.
 bool hung_up_terminal_is_closed()
 {
+    // A terminal window that runs the editor without a shell closes the terminal only after the editor has ended.
+    // So don't wait for that.
     if (tcgetsid(STDIN_FILENO) == getpid()) {
         leave_terminal();
         return true;
     }
+    // Otherwise the terminal may be closed a moment after SIGHUP.
     pollfd watched[] = {{STDIN_FILENO, 0, 0}, {STDERR_FILENO, 0, 0}};
     constexpr timespec a_second{1, 0};
     sigset_t all; // a second SIGHUP would shorten the wait

@@ -10,7 +10,7 @@ struct editor_terminal_modes {
 };
 
 int open_terminal(const char* name);
-bool hung_up_terminal_is_closed();                        // the terminal of the standard streams
+bool hung_up_terminal_is_closed();
 bool read_terminal_modes(int descriptor, termios* modes); // false: it is no longer a terminal
 // FOUND are the modes from before the editor started.
 void set_editor_terminal_modes(int descriptor, const termios& found,

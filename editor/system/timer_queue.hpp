@@ -1,5 +1,4 @@
-// Timers in the order of their times; for equal times, in the order in which they were set. The terminal's event source
-// has one queue, the interval timer another.
+// Timers in the order of their times. The terminal's event source has one queue, the interval timer another.
 #pragma once
 
 #include <cstdint>

@@ -67,7 +67,7 @@ void note_visited_file(buffer* b, const char* path, const struct stat& status, u
     b->visited_size = status.st_size;
     b->visited_mode = status.st_mode;
     b->visited_nanoseconds = status.st_mtim.tv_nsec;
-    // Do not read files that seem to be empty: in /proc, that may have an effect.
+    // Do not read files of size 0: in /proc, reading may have an effect.
     bool has_text = status.st_size > 0 || digest == text_digest().result();
     b->visited_digest = !S_ISREG(status.st_mode) || !has_text ? 0
                         : digest == 0                         ? digest_of(path)
@@ -160,7 +160,7 @@ static Lisp_Object visited_file_modtime()
 static Lisp_Object set_visited_file_modtime(Lisp_Object time)
 {
     buffer* b = current_buffer_record;
-    undo_forget_saved_states(b); // the new date can equal that of a saved state
+    undo_forget_saved_states(b);
     if (time != nil) {
         note_visited_time(b, recorded_time(time));
         return nil;

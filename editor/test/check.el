@@ -1,8 +1,8 @@
 ;; Runs one test file: tquill -batch -l check.el FILE
 ;;
 ;; A test file holds rows (check "what it shows" EXPECTED FORM): the value of FORM must be `equal' to that
-;; of EXPECTED. An error in FORM gives its (ERROR-SYMBOL . DATA) as the value. (check-t "what" FORM) accepts
-;; any value except nil.
+;; of EXPECTED. If FORM signals an error, its value is (ERROR-SYMBOL . DATA). (check-t "what" FORM) accepts any
+;; value except nil.
 
 (setq purify-flag nil)                  ; keeps the definitions of tests out of pure space
 
@@ -43,7 +43,7 @@
 ;; ---- For tests of the Lisp library
 
 (defmacro edits (what &rest rows)
-  "Each of ROWS has the text before, with | where point is, a form, the text after it, and a mode if that matters."
+  "Each of ROWS is (TEXT FORM NEW-TEXT [MODE]). In both texts, | shows where point is."
   (list 'check-edits what (list 'quote rows)))
 
 (defun check-edits (what rows)

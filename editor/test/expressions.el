@@ -141,7 +141,7 @@
   (setq seed (logand (+ (* seed 5129) 12345) 134217727))
   (% (/ seed 64) limit))
 
-;; A parse with a target depth always starts anew. The depth 5000 is never reached, so it has no other effect.
+;; The target depth 5000 is never reached. It only makes the second parse start anew.
 (check "a parse that continues from the last one gives the same state as a new one" nil
        (in-code c-table "f(a, \"b\\\\\", '/')\n/* c (\n */ [d] // e\n{\n}\n"
          (let ((steps (many 4000)) wrong)

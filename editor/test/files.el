@@ -128,7 +128,7 @@
                       '((call-process-internal "touch" nil nil nil "f")
                         (call-process-internal "sh" nil nil nil "-c" "printf xyz >f")
                         (call-process-internal "sh" nil nil nil "-c" "printf abc >f")
-                        (progn (delete-file "f") (put-file "f" "xyz")) ; the new file often has the same inode
+                        (progn (delete-file "f") (put-file "f" "xyz"))
                         (put-file "f" "xyz")
                         (put-file "f" "abcd")))
             (kill-buffer (current-buffer))))))

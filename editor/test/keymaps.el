@@ -1,7 +1,7 @@
 ;; Keymaps: storing and finding bindings, describing keys, the keys of a command.
 
 (defun new-map (&rest bindings)
-  "A keymap with BINDINGS, KEYS DEFINITION and so on."
+  "Return a keymap with BINDINGS: KEYS, DEFINITION, KEYS, DEFINITION..."
   (let ((map (make-sparse-keymap)))
     (while bindings
       (define-key map (car bindings) (car (cdr bindings)))

@@ -273,7 +273,7 @@
        (progn (string-match "/\\*\\([^*]\\|\\*[^/]\\)*\\*/" (concat "/*" (make-string (/ long 4) ?x) "*/"))
               (match-end 0)))
 
-;; A pending quit may run Lisp at each quit check. This can move the text, so the search must look it up again.
+;; While a quit is pending, each quit check may run Lisp, which can move the text.
 (check "searches go on after a quit check" (make-list 4 (+ long 2))
        (let ((inhibit-quit t))
          (in-text (concat (make-string long ?a) "b")

@@ -72,7 +72,7 @@ class Dumping(FolderTest):
         self.assertEqual(os.listdir(self.folder), [])
 
     def test_a_collection_closes_no_file_of_this_run(self):
-        # The program was dumped while it read a file. In a new run, that file's descriptor can belong to another.
+        # The program was dumped while it read a file. In a new run, that file's descriptor can belong to another file.
         before = "exec " + " ".join(f"{n}</dev/null" for n in range(3, 10)) + '; exec "$0" "$@"'
         form = """(progn (garbage-collect)
                          (dolist (n '(3 4 5 6 7 8 9))
@@ -93,7 +93,7 @@ class Dumping(FolderTest):
         path = self.write("big.el", '(purecopy (make-vector 100000 0)) (dump-quill "program" "none")')
         result = run("tquill-tty", "-batch", "-l", path, cwd=self.folder)
         used, size = map(int, re.search(rb"Purespace usage: (\d+) of (\d+)", result.stderr).groups())
-        self.assertLess(used - size, 500000)  # counted twice, the vector would have 800000 bytes
+        self.assertLess(used - size, 500000)  # the vector has 400000 bytes
 
     def test_permissions(self):
         target, result = self.dump(umask=0o027)

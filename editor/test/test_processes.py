@@ -150,7 +150,6 @@ class OnTerminal(FolderTest):
         # The second interrupt shows the question, unless it arrives before the first one was handled.
         self.terminal.wait_for(
             lambda screen: "Auto-save? (y or n)" in screen.text() or self.terminal.type(keys("C-g")))
-        # Before the first question, the editor suspended itself. Without a shell, it continued at once.
         self.type(b"n\n", "Abort (and dump core)? (y or n)")
         self.type(b"n\n", "Continuing...")
 

@@ -216,8 +216,8 @@ class Recovery(SessionTest):
     def test_a_program_that_the_editor_waits_for_ends_with_the_editor(self):
         os.mkdir(self.path("tmp"))
         self.environment["TMPDIR"] = self.path("tmp")
-        # Nothing reads the shell's messages after the editor has ended, so they go to /dev/null. A pipe can't
-        # hold all of the output, so `begun' exists only after the editor has read a part.
+        # The output is too large for a pipe, so `begun' exists only after the editor has read some of it.
+        # Nothing reads the shell's messages after the editor has ended, so they go to /dev/null.
         self.write("program", "exec 2>/dev/null; trap 'echo > ended; exit' HUP\n"
                               "head -c 200000 /dev/zero; echo > begun; while :; do sleep 0.1; done")
         self.start(self.text)

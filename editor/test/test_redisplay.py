@@ -279,9 +279,8 @@ class Redisplay(unittest.TestCase):
 
 # Random changes. Each is drawn, and after every four of them the whole screen is drawn again for comparison.
 #
-# This finds unknown faults. If it finds one, add a row to TEXTS: when the list of changes is edited, the same seeds
-# give other changes. After work on redisplay, try more seeds: SEEDS="100 400" tries those from 100 to 399.
-# Don't use the seed 5609, which gives the same number again and again.
+# If this finds a fault, add a row for it to TEXTS: once CHANGES is edited, the same seed gives other changes.
+# After work on redisplay, try more seeds: SEEDS="100 400" tries those from 100 to 399.
 SEEDS = range(*map(int, os.environ.get("SEEDS", "1 6").split()))
 CHANGES = r"""
 (setq extent nil)

@@ -112,7 +112,7 @@ class SideBySide(FolderTest):
                                env=os.environ | {"HOME": self.folder}, capture_output=True, timeout=PATIENCE, check=True)
                 if mode == "ab":
                     log.write(b"more\n")
-                else:  # a program that has the file open for reading, such as a shell, keeps the old text
+                else:  # a program that is reading the file still sees the old text
                     self.assertEqual(log.read(), b"log\n")
             with open(self.path("log"), "rb") as file:
                 self.assertEqual(file.read(), seen)

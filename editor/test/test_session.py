@@ -66,7 +66,7 @@ class Session(SessionTest):
             self.expect("--")
             other = self.open_terminal()
             os.kill(self.terminal.pid, signal.SIGHUP)
-            if command.startswith("exec"):  # the window waits until the editor leaves the terminal
+            if command.startswith("exec"):  # like a terminal window, wait until the editor has left the terminal
                 window = select.poll()
                 window.register(self.terminal.descriptor, 0)
                 self.assertTrue(window.poll(1000 * PATIENCE))
@@ -81,8 +81,8 @@ class Session(SessionTest):
     def test_a_file_is_changed_saved_and_backed_up(self):
         path = self.write("notes.txt", "first line\nsecond line\n")
         with contextlib.suppress(OSError):  # not every file system has attributes
-            os.setxattr(path, "user.note", b"kept")  # access lists are attributes, too
-            os.setxattr(self.folder, "system.posix_acl_default",  # for new files; user 1 can read them
+            os.setxattr(path, "user.note", b"kept")
+            os.setxattr(self.folder, "system.posix_acl_default",  # new files in the folder get this access list
                         struct.pack("<I" + "HHi" * 5, 2, 1, 6, -1, 2, 4, 1, 4, 4, -1, 16, 4, -1, 32, 0, -1))
         attributes = os.listxattr(path)
         self.start(path)
@@ -469,7 +469,7 @@ class Session(SessionTest):
         self.start(self.write("text", "one\ntwo\nthree"))
         self.expect("one\ntwo\nthree")
         for motion, seen, left in (
-            ("M-1 C-n C-u 1 C-n M-- C-n", "L2", "|two\nthree"),  # with arguments
+            ("M-1 C-n C-u 1 C-n M-- C-n", "L2", "|two\nthree"),
             ("C-n C-n C-n", "End of buffer", "|"),
             ("C-n M-C-w", "L2", "|two\nthree"),  # the next cut is appended
             ("M-g RET 3 RET", "L3", "|three"),  # after an empty answer, the question is asked again
@@ -509,7 +509,7 @@ class Session(SessionTest):
         self.type("M-< M-% RET !", "Replaced 1 occurrence")  # an empty answer means the last strings
         self.type("C-x h C-w coconut,co M-< M-% co RET RET yy", "nut,co\n")
         self.type("^^n!", "conut,\n", "Replaced 2 occurrences")
-        # Another command ends replacing, also in a macro, whether the macro finds a match or not.
+        # Another command ends replacing, also in a macro that finds no match.
         self.type("M-< C-x ( M-% conut RET RET C-e y! C-x )", "conut,y!\n")
         for text in "one", "conut":
             self.type(f"C-x h C-w {text} M-< C-x e", f"{text}y!")
@@ -564,7 +564,7 @@ class Session(SessionTest):
         self.type("C-x 1 C-h k C-k", "C-k runs the command kill-line", "Kill the rest of the line")
         self.type("C-h c M-q", "M-q runs the command fill-paragraph")
         self.type("C-h w save-buffer RET", "save-buffer is on C-x C-s")
-        self.type("C-h f delete-by-key RET", "key runs\nthis command")
+        self.type("C-h f delete-by-key RET", "runs this\ncommand there")
         self.type("M-#", "M-# is undefined")
         self.type("C-q", "C-q -")
         self.type("C-g", "^Gshown twice")  # C-q inserts the quit character, too
@@ -594,7 +594,7 @@ class Session(SessionTest):
                   "- elsewhere ")
         self.type("typed C-x b RET", "- text ", "some text")
         self.type("C-x b RET", "typed")
-        # A wrong name takes only itself out of a hook.
+        # Only the wrong name is removed from the hook.
         self.type("M-: (setq post-command-hook '(no-such-function (lambda () (setq heard t))) heard nil) RET", "*Warnings*",
                   "Error in `post-command-hook' (removing the function)")
         self.type("M-: (list heard post-command-hook) RET", "\n(t ((lambda")

@@ -241,7 +241,7 @@ class Terminals(FolderTest):
         self.terminal.screen.clear()
         self.sent_for(b"fg\n", "text")
         self.sent_for(keys("C-g"), "Quit")
-        self.sent_for(keys("M-x suspend-console RET"), "Stopped")  # this also stops the script, so that the shell can continue
+        self.sent_for(keys("M-x suspend-console RET"), "Stopped")  # stops the script too
         self.terminal.screen.clear()
         self.sent_for(b"fg\n", "text")
         editor = f"/proc/{os.tcgetpgrp(self.terminal.descriptor)}/stat"

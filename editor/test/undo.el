@@ -39,7 +39,7 @@
           (primitive-undo 1 (cdr buffer-undo-list))
           (list before undone (list (buffer-substring) (buffer-modified-p))))))
 
-;; Returns nil if the file's time, in seconds, has changed between the two saves.
+;; Both saves must happen in the same second. If they don't, returns nil.
 (defun undone-after-two-saves ()
   (in-folder
    (in-new-buffer

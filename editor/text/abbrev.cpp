@@ -64,9 +64,7 @@ static bool has_several_words(buffer* b, int start)
     return scan_word_position(b, b->point_char, -1) > scan_word_position(b, start, 1);
 }
 
-// Applies the case of WORD to the expansion between START and point. If WORD has some capitals, the
-// expansion's first letter becomes a capital; if WORD has only capitals, all letters do (but see
-// `abbrev-all-caps').
+// Applies the case of WORD to the expansion between START and point.
 static void carry_case_over(buffer* b, Lisp_Object word, int start)
 {
     start = std::min(start, b->point_char);
@@ -169,8 +167,8 @@ static Lisp_Object expand_abbrev()
     return t;
 }
 
-// Whether point is after a word. Signs outside ASCII, such as long dashes, may be in between: their bytes have
-// the syntax of letters, so typing them has not expanded the abbrev yet.
+// Whether point is after a word. Signs outside ASCII, such as long dashes, may be in between, since typing them
+// expands no abbrev.
 static bool is_after_word(buffer* b)
 {
     int point = b->point_char;

@@ -108,11 +108,11 @@ void late_setup_buffer()
 
 constinit forwarded_variable buffer_variables[] = {
     // *The number of bytes of undo information to keep.
-    // Counting back from the last command, a garbage collection forgets all changes
-    // before the command that exceeds this limit. The last command's changes are
-    // always kept.
+    // A garbage collection adds up the changes, beginning with the last command. It
+    // keeps the command that exceeds this limit, and forgets all older ones.
     {"undo-threshold", undo_threshold},
     // *The limit in bytes above which the command that exceeds `undo-threshold' is forgotten too.
+    // The last command is always kept.
     {"undo-high-threshold", undo_high_threshold},
 };
 

@@ -19,7 +19,7 @@ struct buffer_text_store {
     buffer_text_changes* changes;
 };
 
-// `buffer-local-variables' returns the variables in reverse order. A table in buffer_slots.cpp must have this order.
+// `buffer-local-variables' returns the variables in the reverse of this order.
 struct buffer_slots {
     Lisp_Object name; // nil after the buffer was killed
     Lisp_Object file_name, directory, backed_up, saved_size, auto_save_file_name, read_only, mark,
@@ -55,7 +55,7 @@ struct buffer : lcrecord_head, buffer_slots {
     uint32_t visited_mode;       // the file's type and permissions; 0: unknown
     int64_t autosave_failure_time;
     int32_t autosave_modify_count;
-    bool auto_save_begins_anew; // overrides a negative saved_size, which turns auto-saving off
+    bool auto_save_begins_anew; // auto-save even if saved_size is negative
     int32_t window_start_memo;
     static record_type_pair type;
 

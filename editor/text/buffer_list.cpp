@@ -429,7 +429,6 @@ static Lisp_Object rename_buffer(Lisp_Object name, Lisp_Object unique)
 
 // ---- The order of buffers
 
-// Without frames, the list of all buffers is used.
 static Lisp_Object buffers_of_frame(Lisp_Object frame)
 {
     if (frame == t || (frame == nil && selected_frame() == nil))

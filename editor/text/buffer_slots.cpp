@@ -32,12 +32,13 @@ static constinit struct {
 // ---- Modes
 
 // A buffer uses the default value until the variable is set in it, and again after kill-all-local-variables.
-// In buffer_local_slot_modes, the mode of such a slot is its bit in local_flags.
+// For such a slot, buffer_local_slot_modes holds its bit in local_flags instead of this 1.
 constexpr int follows_default = 1;
-constexpr int own = 0;            // each buffer has its own value; changing the major mode keeps it
-constexpr int of_major_mode = -1; // an own value too, but kill-all-local-variables resets it
-constexpr int internal = -2;      // not a variable, never reset
-constexpr int by_function = -3;   // not a variable, reset by kill-all-local-variables
+constexpr int own = 0; // each buffer has its own value; changing the major mode keeps it
+constexpr int of_major_mode =
+    -1;                         // each buffer has its own value; kill-all-local-variables resets it
+constexpr int internal = -2;    // not a variable, never reset
+constexpr int by_function = -3; // not a variable, reset by kill-all-local-variables
 
 struct slot_mode {
     Lisp_Object buffer_slots::*slot;
@@ -101,7 +102,6 @@ constinit buffer buffer_local_slot_modes = [] {
 
 // ---- Variables
 
-// This runs before the new value is stored. That is no problem, since no column is computed in between.
 static void note_column_change(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in, int flags)
 {
     invalidate_column_cache();

@@ -1,8 +1,10 @@
 // Case tables: how characters change case, and which are equal when case is ignored.
 //
-// A table is four strings of 256 bytes, indexed by character: the lower-case form; a permutation that links
-// characters with the same lower-case form in cycles; a canonical member for each class of equal characters;
-// and a permutation that links the members of each class. A buffer has them in its slots.
+// A table is four strings of 256 bytes, indexed by character:
+//   down         the lower-case form
+//   up           the next character with the same lower-case form, in a cycle
+//   canonical    one character that stands for all that are equal to this one
+//   equivalence  the next of these equal characters, in a cycle
 #pragma once
 
 #include "core/object.hpp"

@@ -61,8 +61,7 @@ static text_source checked_source(const unsigned char* bytes, Lisp_Object string
     return {bytes, string, offset, length};
 }
 
-// Moves the gap to POSITION. C-g can interrupt this, and the debugger can then continue: try until the gap is
-// there.
+// Moves the gap to POSITION. This needs a loop: C-g can stop move_gap early, and the debugger can then continue.
 static bool place_gap_for_insertion(buffer* b, int* position, int length)
 {
     for (;;) {
@@ -203,7 +202,7 @@ void delete_text_range(buffer* b, int from, int to, int flags)
     if (!announce_change(b, &from, &to, !(flags & insert_no_lock)) ||
         !place_gap_for_deletion(b, &from, &to))
         return;
-    // Copying text properties may call their functions, which can edit the buffer.
+    // This can call the `copy-function' of an extent, which may edit the buffer.
     removed = copy_text_for_undo(b, &from, &to);
     if (!place_gap_for_deletion(b, &from, &to))
         return;

@@ -26,13 +26,14 @@ void replace_char_at(buffer* b, int position, int character, bool real = true);
 void check_buffer_modifiable(buffer* b, int from, int to); // -1, -1: ignores read-only extents
 Lisp_Object erase_buffer(Lisp_Object buffer);
 
-// Must precede every change of [START, END): checks whether it is read-only, locks the visited file, runs the
-// hooks. These run Lisp, so START and END are updated. Returns false if the buffer was killed.
+// Call this before every change of [START, END). It checks whether the text is read-only, locks the visited file
+// and runs the hooks. Locking may run Lisp that changes the text, so START and END are updated. Returns false if
+// the buffer was killed.
 bool announce_change(buffer* b, int* start, int* end, bool lock);
 void run_before_change_hooks(buffer* b, int start, int end);
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end);
-// The change hooks in which an error ends the change. From other change hooks, a failing function is removed,
-// with a warning.
+// The change hooks in which an error ends the change. In the others, a function that fails is removed from the
+// hook, with a warning.
 enum class hook_veto { all, before_changes, none };
 void bind_hook_veto(hook_veto next); // until the binding stack is unwound
 
@@ -52,14 +53,14 @@ void transform_text(buffer* b, int start, int end, Transform transform, bool rea
     run_after_change_hooks(b, start, end, end);
 }
 
-// For the hooks, a group of changes is one change, which ends when the group is closed or left by a throw.
-// From the first change outside of [START, END) on, each counts by itself.
+// The hooks run once for a group of changes in [START, END). From the first change outside of this range on, they
+// run for each change.
 int open_change_group(buffer* b, int start, int end);
 void close_change_group(buffer* b, int depth);
 
 struct buffer_text_changes {
     int32_t group_depth;
-    int32_t begin; // of the range announced for the group; 0: none
+    int32_t begin; // of the group's range; 0: none
     int32_t old_end, new_end;
     int32_t before_signalled;
 };

@@ -19,7 +19,7 @@ static constinit struct {
         previous_single_property_change{"previous-single-property-change"};
 } symbols;
 
-// The column of point when it was last computed. The uid is needed since addresses of buffers are reused.
+// The column of point when it was last computed. A buffer's uid, unlike its address, is not reused.
 static struct {
     uint32_t buffer_uid;
     int point, modify_count, column;
@@ -230,7 +230,7 @@ static Lisp_Object move_to_column(Lisp_Object column, Lisp_Object force, Lisp_Ob
             spans = byte == '\t' && reached > goal;
             position += letter.bytes;
         }
-        // A letter shown as bytes takes a column for each byte, but point must not be inside it.
+        // Point must not be inside a letter, even if its bytes are shown one by one.
         if (position < b->zv_char && letter_beginning(b, position) < position) {
             int end = letter_end(b, position);
             reached += end - position;

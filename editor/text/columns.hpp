@@ -10,6 +10,6 @@ int buffer_current_column(buffer* b); // the column of point
 int column_at_position(buffer* b, int position, bool cache);
 int indentation_width_at(const buffer* b, int position);
 void invalidate_column_cache();
-// Bytes from this code on are shown as characters, lower ones outside ASCII in octal (`ctl-arrow').
+// Bytes outside ASCII are shown in octal if they are below this code (`ctl-arrow').
 int first_printable_code(const buffer* b);
 Lisp_Object indent_to(Lisp_Object column, Lisp_Object minimum, Lisp_Object buffer);

@@ -82,7 +82,7 @@ void widen_buffer(buffer* b, bool quiet)
 
 // (narrow-to-region START END &optional BUFFER)
 // Make only the text between START and END accessible.
-// Editing and motion do not affect the rest.
+// Motion and editing stay within this text.
 static Lisp_Object narrow_to_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);

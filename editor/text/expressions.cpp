@@ -39,7 +39,7 @@ class expression_scanner {
         return e.is_word() || e.kind() == syntax_class::symbol;
     }
 
-    // The same character starts and ends math text, so every second one ends it.
+    // The same character starts and ends math text.
     progress math_delimiter()
     {
         if (!whole_expressions)

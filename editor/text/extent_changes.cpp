@@ -10,8 +10,8 @@
 #include "text/string_extents.hpp"
 #include "text/text.hpp"
 
-// Extents store memory indices, so moving the gap changes only extents with an end between its old and new
-// position. Their order stays the same.
+// Extents store memory indices. Moving the gap changes the indices between its old and new position, but not the
+// order of the extents.
 void shift_extent_indices(Lisp_Object object, int from, int to, int amount)
 {
     extent_info* info = object_extent_info(object);

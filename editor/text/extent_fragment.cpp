@@ -53,7 +53,7 @@ bool is_hidden(Lisp_Object value, Lisp_Object spec)
     return spec == t || any_naming_element(value, spec, [](Lisp_Object) { return true; });
 }
 
-// The first cons that any_naming_element finds determines whether there is an ellipsis.
+// The first matching element of the form (NAME . ELLIPSIS) decides.
 static bool wants_ellipsis(Lisp_Object value, Lisp_Object spec)
 {
     bool wanted = false;

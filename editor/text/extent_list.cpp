@@ -45,7 +45,6 @@ extent_place extent_order_insert(extent_order_list& list, extent* e)
     return place;
 }
 
-// This function and the next one search extents with the same range from the oldest on.
 int index_in_start_order(const extent_order_list& list, const extent* e)
 {
     int index = list.start_order.first_where([e](const extent& other) {

@@ -1,5 +1,4 @@
-// The extents attached to a buffer or string, in two orders, and what depends on these orders: the stack of
-// extents at one position, and the active walks.
+// The extents of a buffer or string in two orders, the stack of extents at one position, and the active walks.
 #pragma once
 
 #include "core/object.hpp"
@@ -26,11 +25,10 @@ extent_place extent_order_insert(extent_order_list& list, extent* e);
 extent_place extent_order_delete(extent_order_list& list, extent* e);
 int index_in_start_order(const extent_order_list& list, const extent* e); // E must be in the list
 
-// A buffer always has this record. A string gets it with its first extent, at the head of its property slot.
+// A buffer always has this record. A string gets it with its first extent, at the head of its property list.
 struct extent_info : lcrecord_head {
     extent_order_list extents;
-    // The extents with START <= PLACE <= END. When PLACE moves, the list is updated and not computed anew, since
-    // successive changes and queries are usually close together.
+    // The extents with START <= PLACE <= END. They are kept because the next query is usually near PLACE.
     struct {
         extent_order_list extents;
         int32_t place; // a memory index; -1: nowhere

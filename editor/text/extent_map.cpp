@@ -125,7 +125,7 @@ static bool is_in_region(const extent* e, int from, int to, int flags)
     if (start > high || end < low)
         return false;
 
-    // After the test above, one comparison is enough for each.
+    // The test above has excluded extents that start after the region or end before it.
     bool start_inside = start >= low, end_inside = end <= high;
     bool passes = true;
     switch (flags & map_in_region_mask) {

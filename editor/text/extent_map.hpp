@@ -32,9 +32,8 @@ bool extent_in_region_test(const extent* e, int from, int to, int flags);
 // Calls FUNCTION with each extent that touches the range, until it returns true. Extents are visited in the
 // order of their starts, or with map_end_in_region of their ends.
 //
-// FUNCTION may do anything: run Lisp, change the text (the range is adjusted), throw, and attach, move and
-// destroy extents. Each extent that existed when the walk began is visited once, if it still touches the
-// range when its turn comes.
+// FUNCTION may throw, and may change the text and the extents. The range is adjusted to changes of the text.
+// Each extent that existed at the start is visited once, if it still touches the range when its turn comes.
 //
 // With AFTER, visits only extents after that one in start order.
 void map_extents_engine(Lisp_Object object, int from, int to, int flags, const extent* after,
@@ -68,6 +67,6 @@ extent* innermost_extent_at(Lisp_Object object, int position, at_side side, Pred
 }
 
 // The next position after POSITION where an extent starts or ends. If there is none, the end of the accessible
-// region, or of the whole text with ABSOLUTE. extent_previous_change does the same backward.
+// region, or of the whole text with ABSOLUTE.
 int extent_next_change(Lisp_Object object, int position, bool absolute);
 int extent_previous_change(Lisp_Object object, int position, bool absolute);

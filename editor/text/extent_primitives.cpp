@@ -311,7 +311,7 @@ static mapping mapping_from_args(Lisp_Object function, Lisp_Object object, Lisp_
     return map;
 }
 
-// Calls the function, and then DONE, with each extent that has the property and for which WANTED is true.
+// Calls the function of MAP, and then DONE, with each extent that MAP and WANTED select.
 template <class Wanted, class Done>
 static Lisp_Object run_mapping(mapping map, Wanted wanted, Done done)
 {

@@ -1,5 +1,4 @@
-// Killing a buffer. All references to it are removed in a fixed order. Many of these steps run Lisp, which
-// may kill the buffer itself, or make it current again.
+// Killing a buffer. Many of the steps run Lisp, which may kill the buffer itself, or make it current again.
 
 #include "core/allocate.hpp"
 #include "core/lists.hpp"
@@ -54,7 +53,6 @@ static bool user_agrees(buffer* b)
         return true;
     if (b->file_name == nil)
         call_in_buffer_if_defined(b, symbols.auto_save_killed_notes);
-    // Without a visited file, the auto-save file may be the only copy of the text. If there is neither, don't ask.
     if (b->file_name == nil && !is_string(b->auto_save_file_name))
         return true;
     return call_lisp_1(symbols.yes_or_no_p,
@@ -136,7 +134,6 @@ static Lisp_Object kill_buffer(Lisp_Object object)
     replace_buffer_in_windows(buffer);
     remove_from_lists(b);
     reset_syntax_cache_for_buffer(b);
-    // The user has discarded the text, so the Lisp library deletes its auto-save files.
     if (delete_auto_save_files != nil)
         call_in_buffer_if_defined(b, symbols.delete_auto_save_file);
     if (!leave_buffer(b))

@@ -18,15 +18,15 @@
 // C.UTF-8, for the C library's functions; null if the user's locale is not UTF-8.
 static locale_t utf_8_locale;
 
-// A cache of characters' properties, which the C library computes. The lowest two bits of an element are the
-// number of columns plus 1, the next one is set for signs, and the others are the character's code.
+// A cache of characters' properties. Bits 0 and 1 of an element are the number of columns plus 1. Bit 2 is set
+// for signs. The other bits are the character's code.
 static constinit uint32_t known_characters[512]{};
 
 static bool whole_letters;
 
 void startup_letters()
 {
-    // Not the user's own locale, which may be missing.
+    // Not the user's own locale, which may not be installed.
     utf_8_locale = locale_is_utf_8() ? newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr) : nullptr;
     std::fill(std::begin(known_characters), std::end(known_characters), 0);
 }
@@ -62,9 +62,8 @@ char32_t with_case(char32_t code, bool upper)
     return put_character(changed, bytes) == put_character(code, bytes) ? changed : code;
 }
 
-// The number of columns is 0 for combining marks, and -1 for characters that are not shown, such as those
-// that change the writing direction. Characters without width and soft hyphens are not signs, since words
-// can contain them.
+// The number of columns is 0 for combining marks, and -1 for characters that are not shown. Characters that
+// words can contain, such as soft hyphens, are not signs.
 static uint32_t look_up_properties(char32_t code)
 {
     auto character = wint_t(code);

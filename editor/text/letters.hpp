@@ -15,8 +15,8 @@ struct letter_size {
 
 // ---- Display
 
-// The size of the first letter of TEXT (not empty), with its combining marks. It is {1, 1} for ASCII without
-// marks, in locales without UTF-8, and for an invalid or unprintable letter, whose bytes are shown separately.
+// The size of the first letter of TEXT (not empty), with its combining marks. The bytes of an invalid or
+// unprintable letter are shown separately, so its size is {1, 1}.
 letter_size first_letter(std::string_view text);
 letter_size letter_at(const buffer* b, int position);
 int columns_of_text(std::string_view text);

@@ -1,4 +1,4 @@
-// Finding line ends (line_scan.hpp) with the C library's functions, in each run of text.
+// Finds line ends with the C library's search functions.
 
 #include "text/line_scan.hpp"
 
@@ -9,8 +9,8 @@
 #include <algorithm>
 #include <cstring>
 
-// These two functions search RUN for BYTE, up to *MISSING times. They return the index after the one found last,
-// or -1 if there are too few, and subtract the number found from *MISSING.
+// These two functions return the index after the *MISSING-th BYTE in RUN, or -1 if RUN has fewer.
+// They subtract the number of bytes found from *MISSING.
 static ptrdiff_t find_forward(text_run run, unsigned char byte, int* missing)
 {
     const unsigned char *from = run.data(), *end = from + run.size();

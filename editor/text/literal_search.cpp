@@ -1,7 +1,6 @@
 // Searching for plain text (literal_search.hpp).
 //
-// The text is searched in windows of contiguous bytes. A window across the gap is copied; it has at most
-// twice the length of the wanted text.
+// The text is searched in windows of contiguous bytes. Only a short window across the gap is copied.
 
 #include "text/literal_search.hpp"
 

@@ -11,8 +11,8 @@ public:
                     bool forward);
 
     int length() const { return int(wanted.size()); }
-    // The start of the first occurrence between FROM and BOUND, or its end if the search is backward; -1 if
-    // there is none.
+    // Returns the start of the first occurrence between FROM and BOUND (its end if the search is backward),
+    // or -1 if there is none.
     int find(searched_text& text, int from, int bound, bool allow_quit) const;
 
 private:
@@ -27,6 +27,6 @@ private:
 };
 
 // Searches from POSITION towards BOUND for the COUNT-th occurrence of WANTED, without overlaps. Stores it in
-// the match data, and returns its end, or if the search is backward its start; 0 if there are fewer.
+// the match data. Returns its end (its start if the search is backward), or 0 if there are fewer.
 int search_buffer_for_text(buffer* b, std::span<const unsigned char> wanted, int position,
                            int bound, bool forward, int count, const unsigned char* translate);

@@ -1,5 +1,4 @@
-// Markers (marker.hpp). Each marker that points into a buffer is in that buffer's chain, and the text
-// operations update its memory index.
+// Markers (marker.hpp). Each buffer has a chain of its markers. Changes of the text update them.
 
 #include "text/marker.hpp"
 
@@ -151,7 +150,6 @@ Lisp_Object place_marker(Lisp_Object object, Lisp_Object position, Lisp_Object b
     int low = clamp ? b->begv_char : 1, high = clamp ? b->zv_char : b->text->end_char;
     int place = std::clamp(wanted, low, high);
     if (is_point) {
-        // Point must stay in the accessible region.
         move_buffer_point(b, std::clamp(place, b->begv_char, b->zv_char));
         return object;
     }

@@ -5,7 +5,7 @@
 
 // Buffer positions or string indices. Register 0 is the whole match.
 struct match_registers {
-    match_span* spans; // on the heap
+    match_span* spans;
     int32_t count;
 };
 

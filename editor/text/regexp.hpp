@@ -20,9 +20,9 @@ struct compiled_pattern {
     bool whole_letters; // each letter outside ASCII is one character; else text is bytes
     bool has_backrefs;
 
-    // The possible first bytes of a match: bit N of FASTMAP[BYTE] is set if BYTE can be byte number N of a
-    // match, for N below FASTMAP_LENGTH. Every match has at least this length. SYNTAX_MAP adds bytes by their
-    // syntax class.
+    // Show where a match may start. Bit N of FASTMAP[BYTE] is set if BYTE can be byte number N of a match,
+    // for N from 0 to FASTMAP_LENGTH - 1. No match is shorter than FASTMAP_LENGTH. SYNTAX_MAP has such bits for
+    // syntax classes: a byte fits if its own bit or that of its class is set.
     int32_t fastmap_length;
     unsigned char fastmap[256];
     unsigned char syntax_map[syntax_class_count];
@@ -138,7 +138,7 @@ public:
 private:
     // Where to continue after a failure.
     struct pending_alternative {
-        int32_t target;    // a place in the program; ~GROUP: only reset GROUP to LOW and HIGH
+        int32_t target;    // a place in the program; ~GROUP: restore GROUP's start LOW and end HIGH
         int32_t low, high; // the offsets in the text to try, from HIGH down to LOW
         int32_t below;     // the alternative to try after this one
     };

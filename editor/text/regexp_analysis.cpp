@@ -110,8 +110,8 @@ class fastmap_builder {
         return {(unsigned char)first[index], (unsigned char)last[index], ends, !ends};
     }
 
-    // INSTRUCTION matches a character of one or more bytes. Adds all values that byte number S.index of the
-    // character can have, and returns whether this byte can be the last one.
+    // INSTRUCTION matches a character. Adds to the fastmap all values that the character's byte S.index can have.
+    // Returns whether this byte can be the last one.
     bool take_character(const unsigned char* instruction, state s, unsigned char bit)
     {
         bool may_end = false, may_go_on = false;

@@ -81,7 +81,7 @@ class regexp_compiler {
         insert(item, {rx_literal, 1});
     }
 
-    // If the item is a group, and each of its alternatives matches one byte, returns their code; otherwise nothing.
+    // If the item is a group whose alternatives each match one byte, like \(a\|[bc]\), returns their code.
     std::vector<unsigned char> group_of_bytes() const
     {
         int place = item, end = size() - 2;
@@ -424,7 +424,7 @@ class regexp_compiler {
 
     // ---- Avoiding useless attempts of the matcher
 
-    // Instructions that use a syntax table, and rx_either, which can contain them, count as matching any byte.
+    // The syntax table is known only when matching, so instructions that may need it count as taking any byte.
     std::bitset<256> bytes_taken(const unsigned char* instruction) const
     {
         std::bitset<256> bytes;
@@ -446,7 +446,7 @@ class regexp_compiler {
         return place;
     }
 
-    // Whether NEXT never needs a byte that REPEATED can match, so that the repetition never has to give bytes back.
+    // Whether a repetition can keep all its bytes, because NEXT needs none that REPEATED matches.
     bool ends_repetition(const unsigned char* next, const unsigned char* repeated) const
     {
         if (*next == rx_succeed)

@@ -1,7 +1,7 @@
 // Running a regular expression's program at one position in the text.
 //
-// Pending alternatives are on a separate stack. The repetition of a single character takes one entry, however
-// long it is. A match fails if it needs too many entries.
+// Alternatives that may be tried later are on a stack. The repetition of a single character takes one entry,
+// however long it is.
 
 #include "text/regexp.hpp"
 #include "text/regexp_program.hpp"
@@ -163,7 +163,7 @@ bool regexp_search::push(pending_alternative entry)
     return true;
 }
 
-// Saves GROUP before it changes. One saved value is enough for each pending alternative.
+// Saves GROUP before it changes, at most once for each pending alternative.
 bool regexp_search::save_group(int group)
 {
     int saved = saved_at[group];
@@ -232,10 +232,9 @@ bool regexp_search::end_iteration()
     while (stack[iteration].target != after_loop)
         iteration = stack[iteration].below;
     if (stack[iteration].low == at.offset) {
-        // The iteration matched nothing, so the loop would never end. Groups keep what they matched in
-        // earlier iterations.
         stack[iteration].high = at.offset - 1;
         place = after_loop;
+        // Groups keep what they matched in earlier iterations.
         int first = iteration + 1;
         bool matched_before =
             first < top && stack[first].target < 0 && stack[first].low < stack[first].high;
@@ -332,8 +331,8 @@ int regexp_search::run_program(int start)
             break;
         case rx_try:
         case rx_enter: {
-            // Before a loop, both entries record where its first iteration starts. That of rx_enter is
-            // no alternative to go back to, so its HIGH is below its LOW.
+            // The entry of rx_enter only records where the loop's first iteration starts. Its HIGH is
+            // below its LOW, so go_back() does not try it.
             int highest = *instruction == rx_try ? at.offset : at.offset - 1;
             pushed = push({jump_target(pattern->program, place), at.offset, highest, newest});
             place += jump_size;

@@ -6,7 +6,7 @@
 
 #include "text/syntax.hpp"
 
-// Operands have one byte. But offsets have 16 bits, low byte first, and count from the byte after them.
+// Operands are single bytes. Only an OFFSET has two, low byte first; it counts from the byte after it.
 enum regexp_operation : unsigned char {
     rx_succeed, // the end of every program
 
@@ -39,7 +39,7 @@ enum regexp_operation : unsigned char {
 
     rx_jump,      // OFFSET
     rx_try,       // OFFSET: continue here; if that fails, at the target
-    rx_enter,     // OFFSET to the end of the loop, whose body must match once
+    rx_enter,     // OFFSET to the end of the loop, whose body must match at least once
     rx_loop,      // OFFSET back to the loop's body: repeat it; if that fails, continue here
     rx_last_loop, // an rx_loop after which everything is certain to match
 
@@ -51,14 +51,13 @@ enum regexp_operation : unsigned char {
 constexpr int jump_size = 3;
 constexpr int range_size = 6; // the codes of its first and last character, 3 bytes each
 
-// True for a literal only if it has one byte.
 inline bool takes_one_byte(const unsigned char* instruction)
 {
     return rx_any <= *instruction && *instruction <= rx_literal &&
            (*instruction != rx_literal || instruction[1] == 1);
 }
 
-// With whole_letters: whether INSTRUCTION, which matches one character, can match one outside ASCII.
+// Whether INSTRUCTION can match a letter outside ASCII, in a pattern with whole_letters.
 inline bool may_take_letter(const unsigned char* instruction)
 {
     return *instruction != rx_literal && (*instruction != rx_set || instruction[2] > 0);
@@ -108,7 +107,7 @@ struct character_range {
     char32_t first, last;
     bool has(char32_t code) const { return first <= code && code <= last; }
 };
-// The range with number INDEX in the set INSTRUCTION.
+
 inline character_range range_of_set(const unsigned char* instruction, int index)
 {
     const unsigned char* at = instruction + 3 + instruction[1] + range_size * index;

@@ -1,5 +1,4 @@
-// Finding a match for a regular expression: the text to search, the possible first bytes, and finding the
-// next possible start.
+// Searches a text for a match of a regular expression.
 
 #include "text/regexp.hpp"
 #include "text/regexp_program.hpp"
@@ -98,7 +97,6 @@ bool regexp_search::let_lisp_run()
     return same(first, text.first) && same(second, text.second);
 }
 
-// Combines the pattern's maps for the current syntax table.
 void regexp_search::prepare_first_bytes()
 {
     first_bytes = pattern->fastmap;
@@ -132,7 +130,7 @@ int regexp_search::next_start(int from, int last) const
     const int length = pattern->fastmap_length;
     if (length == 0)
         return from;
-    // Bit N: a match may start with the last N + 1 bytes.
+    // Bit N is set if a match can begin with the last N + 1 bytes read.
     unsigned fitting = 0;
     const unsigned complete = 1U << (length - 1);
     const unsigned char* map = first_bytes;
@@ -168,7 +166,7 @@ int regexp_search::previous_start(int from, int last) const
     return last - 1;
 }
 
-// The repetition of one byte that starts at PLACE, or null. It may be in a group or optional.
+// The repetition of one byte that starts at PLACE, or null.
 static const unsigned char* run_at(const unsigned char* program, int place)
 {
     auto is_run = [](int operation) {
@@ -197,8 +195,7 @@ int regexp_search::find(int start, int last)
     const unsigned char* run =
         forward && !pattern->has_backrefs ? run_at(pattern->program, first) : nullptr;
 
-    // In a long text, or after many failed attempts, first search for a literal text that every match
-    // contains. Without it, there is no match.
+    // In a long text, or after many failed attempts, first search for a literal text that every match contains.
     std::optional<literal_pattern> required;
     int required_at = -1;
     bool may_require = forward;

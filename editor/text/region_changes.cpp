@@ -16,8 +16,7 @@
 
 #include <algorithm>
 
-// Calls REPLACE with each run of bytes in [FROM, TO) for which IS_AFFECTED is true. Hooks see a single
-// change; they may shorten the text.
+// Calls REPLACE with each run of bytes in [FROM, TO) for which IS_AFFECTED is true.
 template <class Affected, class Replace>
 static void replace_runs(buffer* b, int from, int to, Affected is_affected, Replace replace)
 {
@@ -26,7 +25,7 @@ static void replace_runs(buffer* b, int from, int to, Affected is_affected, Repl
     int group = open_change_group(b, from, to);
     while (b->live()) {
         quit_check();
-        to = std::min(to, b->zv_char);
+        to = std::min(to, b->zv_char); // hooks may have shortened the text
         if (from >= to)
             break;
         int start = first_with(b, from, to, is_affected);

@@ -15,7 +15,7 @@
 #include <vector>
 
 namespace {
-// The last match, in STRING or, if that is nil, in the buffer. The buffer's tables apply to both.
+// The last match: in STRING or, if that is nil, in the buffer. The buffer's case and syntax tables apply to both.
 struct matched_text {
     buffer* b;
     Lisp_Object string;
@@ -46,8 +46,7 @@ struct matched_text {
     }
 };
 
-// An escape that changes the case from POSITION in the new text on: u and l of one character, U and L up to the
-// next U, L or E.
+// One of \u, \l, \U, \L and \E, and its position in the new text.
 struct case_escape {
     int position;
     char letter;
@@ -128,8 +127,7 @@ static case_action case_action_for(const matched_text& match)
     return some_upper ? case_action::all_caps : case_action::none;
 }
 
-// If u or l is at the same position as U or L, it applies to the first character, and U or L to the rest: \u\L
-// and \L\u both capitalize.
+// \u\L and \L\u both capitalize: \u changes the first character, and \L the rest.
 static void apply_case_escapes(Lisp_Object text, const std::vector<case_escape>& escapes,
                                const buffer* b)
 {

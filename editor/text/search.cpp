@@ -47,7 +47,7 @@ constexpr int cache_size = 5;
 static pattern_cache_entry pattern_cache[cache_size];
 static pattern_cache_entry* most_recent_first[cache_size];
 
-// TRANSLATE is null or a case table's string. The collector may move that, so entries have a copy.
+// TRANSLATE is null or the bytes of a case table. The collector may move them, so entries have a copy.
 static compiled_pattern* cached_regexp_compile(Lisp_Object regexp, const unsigned char* translate,
                                                match_choice choice,
                                                errb_mode behaviour = errb_mode::signal)
@@ -208,8 +208,8 @@ int regexp_match_lisp_string(Lisp_Object regexp, Lisp_Object string)
 
 // ---- Searching buffers
 
-// The arguments of the functions that search a buffer. These return the end of the COUNT-th match from POSITION
-// to BOUND, or its start if the search is backward; 0 if there are fewer matches.
+// Arguments for searching a buffer. The search functions return the end of the COUNT-th match, or its start if the
+// search is backward. They return 0 if there are fewer matches.
 struct buffer_search {
     buffer* b;
     int position, bound;
@@ -246,7 +246,7 @@ static int search_for_regexp(const buffer_search& s, Lisp_Object regexp, match_c
     return position;
 }
 
-// Whether REGEXP matches only itself, apart from backslashes.
+// Whether REGEXP is plain text, in which backslashes may quote characters.
 static bool is_plain_text(std::span<const unsigned char> regexp)
 {
     for (size_t i = 0; i < regexp.size(); ++i) {
@@ -278,7 +278,7 @@ static void append_quoted(std::string& regexp, std::string_view text)
     }
 }
 
-// A regexp for the words of STRING, separated by anything except words.
+// A regexp for the words of STRING, with any non-word characters between them.
 static Lisp_Object word_search_regexp(Lisp_Object string, const buffer* b)
 {
     std::string regexp;
@@ -308,8 +308,8 @@ static Lisp_Object quoted(Lisp_Object string)
     return string_from_bytes(regexp.data(), int(regexp.size()));
 }
 
-// Whether to search for TEXT as a regexp, which matches letters outside ASCII in either case. But each such
-// letter takes at least 9 bytes of the compiled pattern, so long texts are searched as bytes.
+// Whether to search for TEXT as a regexp, which matches upper and lower case outside ASCII. For a long text, the
+// compiled pattern would be too large.
 static bool needs_regexp(std::span<const unsigned char> text)
 {
     constexpr size_t long_text = 4096;
@@ -363,7 +363,7 @@ static Lisp_Object search_command(Lisp_Object string, Lisp_Object bound, Lisp_Ob
         signal_condition_noreturn(symbols.search_failed, list_of_one(string));
     if (!b->live() || (position == 0 && no_error == t))
         return nil;
-    // The buffer may have shrunk.
+    // Lisp code that ran during the search may have shrunk the buffer.
     move_buffer_point(b, std::clamp(position ? position : limit, b->begv_char, b->zv_char));
     return position ? box_int(position) : nil;
 }

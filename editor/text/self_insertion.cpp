@@ -32,8 +32,7 @@ static constinit struct {
 
 // ---- One character
 
-// Whether a character at START overwrites a tab there: only if it fills the tab's last column, or if `tab-width'
-// is not from 1 to 20.
+// A tab is overwritten only if it is one column wide, or if `tab-width' is not from 1 to 20.
 static bool overwrites_tab(buffer* b, int start)
 {
     int width = is_integer(b->tab_width) ? unbox_int(b->tab_width) : 0;

@@ -38,7 +38,7 @@ bool is_inside_number(buffer* b, int position)
     int start = position, limit = std::max(b->begv_char, position - longest);
     while (start > limit && belongs((unsigned char)text_byte(b, start - 1)))
         --start;
-    // In '\0', the digit belongs to an escape, so the last quote does not separate digits.
+    // A digit after a backslash, as in '\0', is an escape and begins no number.
     return start < position && std::isdigit((unsigned char)text_byte(b, start)) &&
            !(start > b->begv_char && text_byte(b, start - 1) == '\\');
 }

@@ -90,5 +90,5 @@ inline bool continues_word(Lisp_Object table, char32_t code, bool in_word)
 // Whether a number precedes the quote at POSITION, as in 10'000'000.
 bool is_inside_number(buffer* b, int position);
 
-// The position after COUNT words from FROM, or before -COUNT words; 0 if there are fewer.
+// The position COUNT words after FROM, or before it if COUNT is negative. 0 if there are fewer words.
 int scan_word_position(buffer* b, int from, int count);

@@ -34,8 +34,8 @@ inline syntax_entry syntax_at(buffer* b, int position)
                : entry;
 }
 
-// Asynchronous Lisp may change or kill the buffer in a quit check. Then positions are clipped to begin() and
-// end(); a killed buffer is empty.
+// A quit check may run Lisp code that changes the buffer, or kills it, which leaves it empty. Clip positions
+// afterwards.
 class syntax_scanner {
     buffer* const b;
     Lisp_Object object = to_lisp(b);
@@ -100,6 +100,6 @@ constexpr int no_target_depth = -100000;
 parse_state parse_state_forward(buffer* b, int from, int end, int target_depth, bool stop_before,
                                 parse_state state, bool comment_stop);
 void adjust_kept_parse_after_change(const buffer* b, int start);
-// The last place up to POSITION that is outside of all lists: before an open parenthesis at the start of a
-// line, after a closing one there, or the start of the accessible region.
+// A place up to POSITION that is outside of all lists. A parenthesis at the start of a line is taken to open
+// or close an outermost list.
 int toplevel_form_start(buffer* b, int position);

@@ -80,8 +80,7 @@ static void move_gap_by_steps(buffer_text_store* text, int position)
     }
 }
 
-// A quit stops a long move: the gap stays where it is then, and the quit is signalled after markers and
-// extents have been adjusted.
+// A quit stops a long move halfway. It is signalled after markers and extents have been adjusted.
 void move_gap(buffer* b, int position)
 {
     constexpr int longest_part = 300000;

@@ -1,8 +1,8 @@
-// The gap-buffer text of a buffer.
+// The text of a buffer, stored with a gap.
 //
-// Text is read as contiguous runs of bytes, at most two for any range, so that scans need no test for the gap
-// at each byte. Runs and addresses are valid only until the next change or allocation of buffer text, which
-// Lisp code may cause in any quit check.
+// Any range of text is at most two contiguous runs of bytes, so that scans need no test for the gap at each byte.
+// Runs and addresses are valid only until buffer text is changed or allocated. Any quit check may run
+// Lisp code that does this.
 #pragma once
 
 #include "core/object.hpp"

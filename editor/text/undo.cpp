@@ -180,8 +180,8 @@ static Lisp_Object copy_records(Lisp_Object records)
 
 static void note_change_by_program(buffer* b, const change_by_program& change)
 {
-    // Positions in pending_records refer to the present text. If undo_list has the same records after newer ones,
-    // their positions there refer to an older text. So the lists need separate copies.
+    // The two lists may share records, but undo_list can have newer ones before them. Then the shared records need
+    // different adjustments in each list, so copy them.
     if (undo_buffer == to_lisp(b)) {
         if (pending_records != nil && ends_with(b->undo_list, pending_records))
             pending_records = copy_records(pending_records);
@@ -205,8 +205,8 @@ void undo_record_insertion(buffer* b, int start, int length)
         push_record(b, cons(box_int(start), box_int(start + length)));
 }
 
-// Returns TEXT, or to save memory an equal text from the last deletion: a command may replace a word many
-// times. Like all functions that record changes, this must not run Lisp.
+// Returns TEXT or, to save memory, an equal text that was deleted just before. A command may replace a word
+// many times.
 static Lisp_Object shared_text(const buffer* b, Lisp_Object text)
 {
     constexpr int deletion_and_insertion = 2;
@@ -410,7 +410,6 @@ static bool memory_is_short()
     return arena_room_before_reserve() < enough;
 }
 
-// An unwind handler: keeps only the records that were not undone yet, which are valid for the current text.
 static Lisp_Object forget_what_was_undone(Lisp_Object buffer_and_list)
 {
     as<buffer>(car_of(buffer_and_list))->undo_list = cdr_of(buffer_and_list);

@@ -8,8 +8,8 @@ struct buffer;
 
 extern int undo_in_progress;
 
-// Who changes text: a user's command, a program such as a process that writes output, or a program for which
-// a command waits, whose changes belong to the command.
+// Who changes text: a user's command, or a program such as a process that writes output. If a command waits
+// for the program, the changes belong to the command.
 enum class change_author { command, program, awaited_program };
 void bind_change_author(change_author next); // until the binding stack is unwound
 

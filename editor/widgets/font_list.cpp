@@ -12,7 +12,6 @@ std::vector<XFontStruct*> fonts_in(XmFontList list)
         if (type == XmFONT_IS_FONT && font) {
             result.push_back(static_cast<XFontStruct*>(font));
         } else if (type == XmFONT_IS_FONTSET && font) {
-            // In the C locale, a font set has one font, which is already loaded.
             XFontStruct** fonts;
             char** names;
             int count = XFontsOfFontSet(static_cast<XFontSet>(font), &fonts, &names);

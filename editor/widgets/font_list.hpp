@@ -5,6 +5,5 @@
 
 #include <vector>
 
-// Return all fonts, including those in sets. Text uses the first one, and x11/x_letters.hpp finds
-// fonts for letters that it lacks.
+// Return all fonts, including those in sets.
 std::vector<XFontStruct*> fonts_in(XmFontList list);

@@ -79,7 +79,7 @@ void frame_widget_set_char_size(Widget w, int columns, int rows)
 {
     frame* f = frame_part(w).frame;
     auto* data = x_data(f);
-    // With smaller characters, the size that did not fit on the screen before may fit now.
+    // Try the size that was wanted before: with smaller characters, it may fit now.
     if (columns == f->cols && rows == f->rows && columns == data->shown_columns &&
         rows == data->shown_rows) {
         columns = data->wanted_columns;
@@ -192,7 +192,7 @@ static Boolean set_values(Widget current, Widget, Widget w, ArgList, Cardinal*)
     frame* f = frame_of_widget(w);
     if (!f)
         return False;
-    f->border_px = frame_part(w).internal_border_width; // the computation of sizes uses it
+    f->border_px = frame_part(w).internal_border_width;
     x_nested setting(frame_resource_setting_depth);
     if (frame_part(current).iconic != frame_part(w).iconic && own_shell(f))
         x_shell_set_iconic(own_shell(f), frame_part(w).iconic);

@@ -48,7 +48,7 @@ inline frame_widget_part& frame_part(Widget w)
 
 void frame_widget_update_size_increments(Widget w); // call after the default face changes
 void frame_widget_set_char_size(Widget w, int columns, int rows);
-void frame_widget_fit_container(Widget w); // call after changes of the size that the widget needs
+void frame_widget_fit_container(Widget w); // call when the widget needs another size
 
 // ---- TopLevelQuillShell, TransientQuillShell
 
@@ -64,8 +64,8 @@ void shell_update_size_hints(Widget shell); // call after the menubar changes
 // ---- QuillManager
 
 // The data for callbacks. "resizeCallback" gets the new size. "queryGeometryCallback" gets a
-// proposed size, and replaces it by the preferred one. MASK has CWWidth and CWHeight if they are
-// proposed.
+// proposed size, and replaces it by the preferred one. MASK says whether a width (CWWidth) and a
+// height (CWHeight) are proposed.
 struct manager_resize_data {
     Dimension width, height;
 };

@@ -77,9 +77,8 @@ static void change_managed(Widget w)
     manager_change_size(w, reply.width, reply.height);
 }
 
-// A window manager can send other sizes before the requested one, for example after a change of the
-// size hints. The toolkit takes the first of them for a refusal. The next request is computed from
-// the window's size, so wait until that is the requested one.
+// Waits until the window has the requested size, because the next request is computed from it. A
+// window manager may send other sizes first, which the toolkit takes for a refusal.
 static void wait_for_size(Widget manager, Dimension width, Dimension height)
 {
     using namespace std::chrono;

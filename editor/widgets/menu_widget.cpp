@@ -27,12 +27,12 @@ static bool has_submenu(const wlib_value* item)
     return item->enabled && item->contents;
 }
 
-// Return how many panes the chain opens. A submenu that is being filled has none yet.
 static size_t open_pane_count(const menu_state& state)
 {
     size_t wanted = state.chain.size() > 1 && !has_submenu(state.chain.back())
                         ? state.chain.size() - 1
                         : state.chain.size();
+    // A submenu that is being filled has no pane yet.
     return std::min(wanted, state.panes.size());
 }
 

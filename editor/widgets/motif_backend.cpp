@@ -129,7 +129,7 @@ static Widget make_buttons(Widget row, int left, int right)
     if (left > 0)
         XtVaSetValues(buttons[0], XmNhighlightThickness, 1, XmNshowAsDefault, 1, nullptr);
     Widget space = make_part("separator_button", xmLabelWidgetClass, row);
-    // Without an empty label, the space would have its name as the label, and widen all buttons.
+    // The default label is the widget's name. It would widen all buttons.
     XtVaSetValues(space, XmNmappedWhenManaged, False, XmNlabelString,
                   XmString(motif_string(space, "")), nullptr);
     for (int i = left + 1; i <= left + right; ++i)
@@ -237,8 +237,7 @@ static Widget make_message(Widget form, Widget icon, Widget below)
     return message;
 }
 
-// Make the keys that press BUTTON work in AREA, too. Resources define these keys, except
-// osfActivate, Motif's name for the keypad's Enter.
+// Make the keys that press BUTTON work in AREA, too: those from resources, and the keypad's Enter.
 static void install_keys_of_button(Widget area, Widget button)
 {
     static XtAccelerators enter;

@@ -9,9 +9,9 @@
 
 #include <string>
 
-// Motif caches an XftDraw for each window number, and would use it again for a window with the same
-// number on another display. Of these functions of Motif, the first returns
-// the cached one, and the second removes it from the cache.
+// Motif caches an XftDraw for each window number. A window on another display can have the same
+// number, so the XftDraw is removed when its widget is destroyed. The first function returns the
+// cached XftDraw, the second removes it.
 extern "C" {
 XftDraw* _XmXftDrawCreate(Display* display, Window window);
 void _XmXftDrawDestroy(Display* display, Window window, XftDraw* draw);

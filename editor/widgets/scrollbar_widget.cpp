@@ -398,7 +398,7 @@ static void select_action(Widget w, XEvent* event, String*, Cardinal*)
     if (event->type != ButtonPress)
         return;
     bar_part part = part_for_press(w, event->xbutton);
-    if (part == bar_part::none) // without an action, nothing would release the keyboard
+    if (part == bar_part::none)
         return;
     xzw_scrollbar_part& bar = bar_of(w);
     bar.saved_value = bar.numbers.value;
@@ -536,8 +536,8 @@ static void abort_action(Widget w, XEvent* event, String*, Cardinal*)
     report(w, xzw_scrollbar_reason::value_changed, 0, event);
 }
 
-// A menu, or code that waited for a selection, may have taken the release of the button. The
-// keyboard is still grabbed then, so a key without a button ends the action.
+// The widget may miss the release of the button, for example if a menu takes it. Then the next key
+// ends the action.
 static void note_key(Widget w, XtPointer, XEvent* event, Boolean*)
 {
     constexpr unsigned buttons = Button1Mask | Button2Mask | Button3Mask;

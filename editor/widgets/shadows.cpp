@@ -34,8 +34,7 @@ Pixel scaled_pixel(Widget widget, Pixel background, double factor, Pixel fallbac
     return allocate(widget, &color) ? color.pixel : fallback;
 }
 
-// Scale BACKGROUND by FACTOR. If that gives the same pixel, as for black and white, add STEP to
-// each component, or use the maximum for components above LIMIT.
+// Scale BACKGROUND by FACTOR. If that gives the same pixel, as for black, add STEP instead.
 static bool shade(Widget widget, const XColor& background, double factor, int limit, int step,
                   XColor* result)
 {

@@ -3,7 +3,7 @@
 
 #include "x11/x_headers.hpp"
 
-constexpr Pixel unset_pixel = Pixel(-1); // a colour to compute
+constexpr Pixel unset_pixel = Pixel(-1); // the widget chooses the colour
 
 struct shadow_pixels {
     Pixel top, bottom;
@@ -22,7 +22,6 @@ Pixmap make_gray_stipple(Widget widget); // has every other pixel set
 // PATTERN is None, return 0. A bitmap is drawn in the context's colours, a pixmap in its own.
 unsigned long fill_with_pattern(Display* display, Pixmap pattern, XGCValues* values);
 
-// On a screen without shades, one of these should stipple.
 struct shadow_gcs {
     GC top, bottom;
 

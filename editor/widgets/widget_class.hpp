@@ -6,8 +6,8 @@
 // Most fields of a class record stay zero.
 #pragma GCC diagnostic ignored "-Wmissing-field-initializers"
 
-// The toolkit's strings are not const, but it does not change them. A macro lets the compiler
-// initialise the records: a dumped program must not initialise them again.
+// The toolkit's strings are not const, but it does not change them. This is a macro and not a function, so that the
+// records need no dynamic initialisers.
 #define RESOURCE_TEXT(TEXT) const_cast<char*>(TEXT)
 
 // A row of a widget's resource table. FIELD is a field of the instance record.

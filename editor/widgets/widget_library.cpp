@@ -391,7 +391,7 @@ void wlib_update_other_instances(Widget widget, wlib_instance* instance)
     at_work = true;
     struct end {
         ~end() { at_work = false; }
-    } at_end; // even if the loss of a display throws
+    } at_end; // also after an exception
     if (wlib_value* item = wlib_value_for_widget(instance, widget);
         item && read_widget(instance, item))
         for (wlib_instance* i = instance->entry->instances; i; i = i->next)

@@ -22,7 +22,7 @@ enum wlib_type : int {
     INCREMENTAL_TYPE, // a submenu that is filled when it opens
 };
 
-// The greatest change of an item, or of its later siblings, since the widgets were updated.
+// How much an item or its later siblings have changed since the widgets were updated.
 enum class wlib_change : int { none, invisible, visible, structural };
 
 struct wlib_value;

@@ -129,7 +129,7 @@ static int loading_flags(const FcPattern* font)
 }
 
 // Copy a letter to the server. Return its number in server_copy, or 0 if it is blank, coloured or
-// not smooth. Xft can draw all letters, but is slower: it first combines them to a picture.
+// not smooth. Xft draws those letters, which is slower.
 unsigned styled_letters::copy_to_server(XftFont* font, FT_UInt glyph, int width)
 {
     FcBool smooth = FcTrue, bold = FcFalse;

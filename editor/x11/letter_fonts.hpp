@@ -1,7 +1,6 @@
 // Finds fonts for letters that the X server's own fonts lack. Fontconfig finds an installed font
 // with the letter, in the size and style of the surrounding text, and Xft opens it. The list of
-// installed fonts is read when the first such letter is drawn. Only new_letter_fonts waits for the
-// server.
+// installed fonts is read when the first such letter is drawn.
 #pragma once
 
 #include "x11/x_records.hpp"
@@ -25,7 +24,7 @@ struct drawn_letter {
 
 // The look of a text, which fonts for its missing letters should match.
 struct letter_style {
-    int size, cell; // pixels; cell 0: characters differ in width
+    int size, cell; // in pixels; cell: the width of all characters, or 0 if they differ
     bool bold, slanted;
     bool operator==(const letter_style&) const = default;
 };

@@ -145,11 +145,11 @@ static void x_repair_window(window* w, int left, int top, int right, int bottom)
     screen_lines* lines = window_lines_of_kind(w, CURRENT_LINES);
     for (int i = 0; i < lines->cur; ++i) {
         screen_line& line = (*lines)[i];
-        // The modeline is the first of LINES, but below the text. Its bevel surrounds it.
         int bevel = line.is_modeline ? modeline_shadow_pixels(w) : 0;
         if (line.baseline_y + line.line_descent + bevel < top)
             continue;
         if (line.baseline_y - line.line_ascent - bevel > bottom) {
+            // The modeline is the first of LINES, but below the text.
             if (i == 0)
                 continue;
             break;

@@ -108,7 +108,7 @@ static std::string canonical_device(const std::string& name)
 {
     std::string semicanonical = semicanonical_device(name);
     size_t colon = semicanonical.rfind(':');
-    // Without a colon, the screen is after the last period, where semicanonical_device put it.
+    // If NAME has no colon, semicanonical_device has added ".0" to it.
     size_t screen =
         colon == semicanonical.npos ? semicanonical.rfind('.') : screen_suffix(semicanonical);
     return canonical_console(semicanonical.substr(0, screen)) + semicanonical.substr(screen);

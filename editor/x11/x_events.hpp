@@ -51,8 +51,8 @@ Time x_time_of_event(const XEvent& e);                 // 0: it has none
 void keep_x_event(const XEvent& from, event* to);
 XEvent kept_x_event(const event* e);
 const char* x_event_type_name(int type);
-// Record the time of the toolkit's last key or button event. Menus, dialogs and scrollbars need
-// this: the editor does not see their events, but claims selections and the focus with their time.
+// Record the time of the toolkit's last key or button event, for claiming selections and the focus.
+// Menus, dialogs and scrollbars call this, because the editor does not see their events.
 void x_take_time_from_toolkit(const device* d);
 
 // ---- Keys (x_keys.cpp)

@@ -62,8 +62,8 @@ static void recolor_cursor_if_asked(image_instance* image, Lisp_Object instantia
     p.foreground = x_color_for_image(foreground, image);
     p.background = x_color_for_image(background, image);
     XColor colors[] = {x_cursor_foreground(p.foreground), x_cursor_background(p.background)};
-    // XCreateFontCursor may return a cursor of the user's theme, which keeps its colours. From a
-    // font that is loaded here, the X library always makes the plain cursor.
+    // XCreateFontCursor may return a cursor of the user's theme, whose colours cannot be changed. So
+    // load the cursor font, and make the plain cursor from it.
     Display* display = x_image_display(image);
     loaded_font source(display, "cursor", instantiator), mask(display, "cursor", instantiator);
     Cursor colored = XCreateGlyphCursor(display, source.id, mask.id, unsigned(shape),

@@ -217,8 +217,7 @@ static void add_jpeg_colors(const jpeg_decoder& decoder, x_color_table& colors)
     auto part = [&](int row, int i) -> int {
         return decoder.colormap[decoder.out_color_components > row ? row : 0][i];
     };
-    // CMYK pictures have four inks. The values are amounts of ink or, with Adobe's marker, of the
-    // light that passes through it.
+    // The values of CMYK pictures are amounts of ink. With Adobe's marker, they are inverted.
     auto light = [&](int row, int i) {
         int ink = part(row, i), black = part(3, i);
         return decoder.saw_Adobe_marker ? ink * black / 255 : (255 - ink) * (255 - black) / 255;

@@ -53,7 +53,7 @@ static std::string color_line(const XpmColor& color)
     return line;
 }
 
-// Return the picture as text, without comments and extensions. Each line ends in a carriage return.
+// Return the picture as text, without comments and extensions.
 static std::string text_of_picture(const xpm_file& file)
 {
     std::string values;
@@ -281,7 +281,6 @@ static int make_pixmaps(const image_instance* image, Lisp_Object instantiator, L
     return result;
 }
 
-// Free the pixmaps after a failure. They may exist even if some colours could not be allocated.
 static void free_pixmaps(Display* display, x_image_data* data)
 {
     for (Pixmap* pixmap : {&data->pixmap, &data->mask}) {

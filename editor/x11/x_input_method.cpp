@@ -14,7 +14,7 @@ void x_init_letters(const device* d)
     x_data(d)->types_utf_8 = locale_is_utf_8();
 }
 
-// The window for which the library opens its tables. It never gets keys.
+// One input context serves all frames of a device, so it belongs to the root window.
 static Window window_of_input_context(Display* display)
 {
     return DefaultRootWindow(display);
@@ -22,7 +22,7 @@ static Window window_of_input_context(Display* display)
 
 static void open_input_method(x_device_data* data)
 {
-    // The library selects its tables by the locale, which the editor sets only here.
+    // The library selects its tables by the locale, so the user's locale is set while it opens them.
     std::string own = std::setlocale(LC_CTYPE, nullptr);
     if (!std::setlocale(LC_CTYPE, "") || !XSupportsLocale())
         std::setlocale(LC_CTYPE, "C.UTF-8");

@@ -124,7 +124,7 @@ static KeySym plain_keysym(XKeyEvent key, unsigned keycode)
 }
 
 // Whether KEYSYM is a punctuation mark on the key of a Latin letter, such as ' on the key of w on
-// Hebrew keyboards. Commands then use the letter. Return false for marks typed with Shift or AltGr,
+// Hebrew keyboards. Commands then use the letter. Marks typed with Shift or AltGr do not count,
 // because they may be on no other key.
 static bool is_mark_for_letter(const XKeyEvent& key, KeySym keysym)
 {
@@ -210,7 +210,7 @@ void modifier_search::note_named(named_modifier which, int modifier, KeyCode key
     index[which] = modifier;
 }
 
-// If pressing both Shift keys together sets Caps Lock, each of them has XK_Caps_Lock as its second keysym.
+// On some keyboards, both Shift keys together set Caps Lock. Then they have its keysym too.
 static bool has_caps_lock(const device* d, KeyCode key)
 {
     bool result = false;
@@ -425,7 +425,7 @@ static void tap_modifier(device* d, const XKeyEvent& key)
 
 static void press_key(x_sticky_modifiers& sticky, const XKeyEvent& key)
 {
-    // A repeating key is pressed again at the time of its release.
+    // A key that is held down repeats: each release and the next press have the same time.
     if (!sticky.last_key) {
         sticky.last_key = KeyCode(key.keycode);
     } else if (sticky.last_key != key.keycode || key.time != sticky.release_time) {

@@ -56,14 +56,13 @@ public:
     void add(std::string_view text);                     // each letter in its natural width
 
     int width() const { return pixel_width; }
-    // Whether one request can draw the characters and the whole background: a single run of at most
-    // 255 characters, without gaps for other letters.
+    // Whether one request can draw the characters and the whole background.
     bool paints_background() const
     {
         return gap == 0 && pieces.cur == 1 && pieces[0].delta == 0 && characters.cur <= 255;
     }
     // BACKGROUND: also paint the background, in the colour of GC. AREA clips the letters that FONT
-    // lacks, and the clip rectangles of GC clip the others.
+    // lacks; GC clips the others.
     void draw(Drawable target, GC gc, const XColor& color, int x, int baseline, bool background,
               XRectangle area);
 };

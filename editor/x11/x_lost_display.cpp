@@ -53,8 +53,8 @@ static void report_loss(Display* display, device* lost, int error)
     }
 }
 
-// The library does not empty the buffer of a lost display, and fails when the buffer is full. It
-// also fails when it has no identifier for a new window.
+// Makes requests to a lost display harmless. Without this, the library fails when its buffer is
+// full, or when it has no identifier for a new window.
 static void discard_requests(Display* display)
 {
     XSetAfterFunction(display, [](Display* display) {
@@ -65,8 +65,9 @@ static void discard_requests(Display* display)
     display->idlist_alloc = [](Display*, XID* ids, int count) { std::fill_n(ids, count, XID(1)); };
 }
 
-// A closed connection is always readable, and would keep the toolkit busy. Lost displays share a
-// silent descriptor, and are never closed, because the toolkit may still use them.
+// Replaces the connection with a descriptor that is never readable. A broken connection is always
+// readable, which would keep the toolkit busy. All lost displays share this descriptor, so
+// none of them may ever be closed.
 static void silence_connection(Display* display)
 {
     static int silent = eventfd(0, EFD_CLOEXEC);
@@ -135,14 +136,14 @@ static int x_connection_lost_handler(Display* display)
     }
     any_lost = true;
     if (current_mode != loss_mode::ignore) {
-        set_mode(loss_mode::ignore); // for destructors and unwinding handlers
+        set_mode(loss_mode::ignore); // so that cleaning up does not throw again
         throw_to(x_attempt_tag(), t);
     }
     return 0;
 }
 
-// Motif keeps data of a closed display, and uses them for a new display at the same address. So
-// break the connection instead of closing the display: then the library frees nothing.
+// Breaks the connection, but does not free the display: Motif keeps data about each display, and
+// would use them for a new display at the same address.
 void x_end_connection(device* d)
 {
     x_data(d)->opened = false; // suppresses the report of the loss
@@ -155,8 +156,7 @@ extern "C" int (*_XInitDisplayLock_fn)(Display* display);
 
 void x_watch_connections()
 {
-    // Disable the library's locks. Only one thread uses the library. A throw may leave a lock held,
-    // and while the library waits for one server, the editor calls it for the others.
+    // Disable the library's locks: a throw could leave one held, and only one thread uses the library.
     _XInitDisplayLock_fn = nullptr;
     _XLockMutex_fn = _XUnlockMutex_fn = nullptr;
     XSetIOErrorHandler(x_connection_lost_handler);
@@ -172,7 +172,7 @@ void x_guard_dispatching(Display* display)
                 return False; // the event was read before the loss
             Boolean dispatched = True;
             x_attempt(loss_mode::ask, [&] { dispatched = inner[event->type & 127](event); });
-            set_mode(loss_mode::ignore); // next the toolkit frees destroyed widgets
+            set_mode(loss_mode::ignore); // the toolkit frees widgets next: do not throw
             return dispatched;
         });
 }

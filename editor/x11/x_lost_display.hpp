@@ -8,7 +8,7 @@
 #include "lisp/catch.hpp"
 
 enum class loss_mode : uint8_t {
-    ignore, // requests to a lost display do nothing; for cleaning up, and outside of x_loss_scope
+    ignore, // requests to a lost display do nothing; the default
     wait,   // like `ignore', but a new loss ends the attempt
     ask,    // a request that needs an answer from a lost display ends the attempt
 };

@@ -17,7 +17,7 @@ struct popup_data : lcrecord_head {
     bool complete;
     static record_type_pair type;
 };
-Lisp_Object make_popup_data(int id); // the menu's callbacks exist as long as the result
+Lisp_Object make_popup_data(int id); // protects the menu's callbacks from garbage collection
 
 // Protect the callbacks of a menu or dialog from garbage collection while it is open.
 void protect_popup_callbacks(int id);

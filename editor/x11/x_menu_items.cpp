@@ -185,7 +185,7 @@ static button_descriptor parse_descriptor(Lisp_Object descriptor)
     return button;
 }
 
-// A form that signals an error counts as nil, and the other items are not affected.
+// A form that signals an error counts as nil.
 static bool form_holds(Lisp_Object form)
 {
     if (form == nil || form == t)

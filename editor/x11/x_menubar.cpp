@@ -140,8 +140,7 @@ bool menu_conversion::convert_list(Lisp_Object description, wlib_value* item, in
     return !deep || item->contents != nullptr;
 }
 
-// An error in one part of a menubar becomes a warning, and affects neither other menus nor
-// redisplay. Menubars are made often, but each PART causes only one warning.
+// Turns an error in BODY into a warning. Each PART causes only one, since menubars are made often.
 template <class Body> static void convert_part_of_menubar(Lisp_Object part, Body body)
 {
     Lisp_Object error = error_within(body);
@@ -156,7 +155,7 @@ void menu_conversion::convert_items(Lisp_Object items, wlib_tree* place, bool is
                                     int depth) const
 {
     bool has_partition = false;
-    // The list may be circular: settings that were evaluated twice may have appended it to itself.
+    // The list may be circular.
     int left = unbox_int(safe_length(items));
     for (; is_cons(items) && left > 0; items = cdr_of(items), --left) {
         Lisp_Object description = car_of(items);
@@ -200,7 +199,8 @@ bool menu_conversion::convert(Lisp_Object description, wlib_value* item, int dep
     return true;
 }
 
-// Return null if everything is left out. No collection may run, because items hold Lisp objects.
+// Return null if everything is left out. The garbage collector does not see the Lisp objects in the
+// new items, so it must not run.
 static wlib_tree menu_descriptor_to_items(Lisp_Object description,
                                           const menu_conversion& conversion)
 {
@@ -291,8 +291,7 @@ static void x_update_frame_menubar(frame* f)
         return;
     (visible ? XtManageChild : XtUnmanageChild)(x->menubar);
     x->child_count = 1;
-    // Keep the size of the frame. Rounded to whole lines, it would lose a line whenever the menubar
-    // disappears and returns.
+    // Keep the size of the frame. Rounding it to whole lines each time would shrink the frame.
     manager_change_size(x->container, 0, 0);
     shell_update_size_hints(x->shell);
 }

@@ -213,7 +213,7 @@ static void begin_string(x_string& string, const font_instance* font)
                  font->is_proportional ? 0 : font->width_px);
 }
 
-// One for drawing and one for measuring. They keep their memory for the next text.
+// Static, so that they keep their memory for the next text.
 static constinit x_string drawn_string{}, measured_string{};
 
 int x_measure_text(face_cache_element* face, const unsigned char* characters, int count)

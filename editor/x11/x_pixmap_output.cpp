@@ -185,8 +185,7 @@ static bool shade(const frame* f, const XColor& background, double factor, XColo
     return x_alloc_closest_color(display, DefaultColormap(display, DefaultScreen(display)), result);
 }
 
-// Caches the shades of the last background, because all modelines need the same ones. They are
-// never freed, because toolbars keep using them.
+// Caches the shades of the last background. They are never freed, because toolbars keep using them.
 static const x_shades& shades_of(const frame* f, unsigned long background)
 {
     x_shades& known = x_data(device_of(f))->shades;

@@ -1,5 +1,4 @@
-// The X-specific data of devices, frames, colours, fonts and images. Each is attached to the
-// editor's record, and exists as long as the object on the display.
+// The X-specific data of devices, frames, colours, fonts and images.
 #pragma once
 
 #include "console/device.hpp"
@@ -28,7 +27,7 @@ struct x_font_property_atoms {
     Atom bold[5], slanted[4]; // values of WEIGHT_NAME and SLANT
 };
 
-// The keysyms of all keys, and the modifier bits that the server assigned to them.
+// The keysyms of all keys, and the bits of the modifier keys.
 struct x_keyboard {
     unsigned meta_mask, hyper_mask, super_mask, alt_mask, mode_switch_mask; // 0: there is none
     KeySym lock_keysym; // XK_Caps_Lock or XK_Shift_Lock
@@ -42,7 +41,7 @@ struct x_sticky_modifiers {
     unsigned add_mask = 0, down_mask = 0;
     KeyCode last_key = 0;
     Time release_time = 0;
-    bool was_used = false; // the next modifier to be released was part of the quit character
+    bool was_used = false; // the next modifier to be released was pressed for the quit character
 };
 
 // The shades of a background colour, for the edges of bevels.
@@ -99,8 +98,8 @@ struct x_toolbar_gcs {
 };
 
 struct x_frame_data {
-    Widget shell;        // the top-level window
-    Widget container;    // contains everything in the shell
+    Widget shell; // the top-level window
+    Widget container;
     Widget menubar;      // null: none
     Widget frame_widget; // where text is drawn
     Widget children[8];  // stacked above the frame widget; the first one is the menubar

@@ -10,9 +10,9 @@ extern const char* const x_fallback_resources[]; // defaults of the editor; ends
 std::string sanitize_resource_name(const char* name); // replaces invalid characters
 void x_check_geometry_resource(Display* display);     // signals an error for an invalid one
 
-// The prefixes of the resource names and classes of a locale. DISPLAY is null when there is none.
+// The prefixes of the resource names and classes of a locale.
 struct x_resource_path {
-    Display* display;
+    Display* display; // null if there is no X device
     std::string names, classes;
 };
 x_resource_path x_locale_resource_path(Lisp_Object locale, Lisp_Object device);

@@ -143,9 +143,8 @@ static drag_origin origin_now(window* w, int value)
     return {value, unbox_int(window_start(to_lisp(w)))};
 }
 
-// Return the window start for a thumb at VALUE. Values before and after the origin have different
-// scales, so that the text does not jump when a drag begins, and both ends of the buffer can be
-// reached.
+// Return the window start for a thumb at VALUE. Interpolate between the origin and the beginning or
+// the end of the buffer, so that the text does not jump when a drag begins.
 static int start_for_drag(const wlib_scrollbar_values& v, const drag_origin& origin, int value)
 {
     double start = origin.window_start;
@@ -207,7 +206,6 @@ template <bool vertical> static void x_scrollbar_callback(Widget widget, int id,
 
 // ---- Making and freeing widgets
 
-// The wheel has the same effect here as over the text.
 static void pass_wheel_to_text(Widget widget, XtPointer, XEvent* event, Boolean*)
 {
     const device* d = x_device_from_display(event->xbutton.display);

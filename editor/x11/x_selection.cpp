@@ -85,8 +85,8 @@ static void x_take_selection(const device* d, Lisp_Object selection, Lisp_Object
         note_owned_selection(d, selection, value, time);
 }
 
-// Take a selection on a display that is not the selected one. Its last event may be old, so use
-// CurrentTime. The server always accepts that, so there is no need to wait for its answer.
+// Take a selection on a display that is not the selected one. The server may refuse the time of an
+// old event, but always accepts CurrentTime.
 static void x_take_selection_elsewhere(const device* d, Lisp_Object selection, Lisp_Object value)
 {
     if (d->selected_frame == nil)
@@ -159,8 +159,7 @@ static Lisp_Object x_convert_owned_selection(const device* d, Lisp_Object select
 // (x-fill-motif-clipboard LIMIT)
 // Copy the editor's selection `CLIPBOARD' to Motif's clipboard, unless it is longer than LIMIT.
 // Motif programs can then get the text even after the editor has ended. This
-// waits for the display dozens of times, and does nothing if the text is there
-// already.
+// takes long on a slow connection. It does nothing if the text is there already.
 static Lisp_Object x_fill_motif_clipboard(Lisp_Object limit)
 {
     check_integer(limit);
@@ -177,8 +176,7 @@ static Lisp_Object x_fill_motif_clipboard(Lisp_Object limit)
         const frame* f = x_frame_of_window(d, owner);
         if (!f)
             return; // another program has just taken it
-        // The window passed here owns the clipboard for a moment, and the toolkit answers all later
-        // requests to it. So don't pass the text window, whose requests the editor answers.
+        // Don't pass the text window: the toolkit would then answer its requests, not the editor.
         uint32_t time = time_in_entry(entry);
         unless_lost<x_motif_clipboard_copy>(d, XtWindow(x_data(f)->container), text, time);
         XSetSelectionOwner(data->display, data->selection.CLIPBOARD, owner, time);
@@ -216,8 +214,7 @@ static void write_for(const XSelectionRequestEvent& request, const x_property_da
                      first, end);
 }
 
-// Return false if the requestor is gone or does not respond. This is no error for the user, who did
-// not start the transfer.
+// Return false if the requestor is gone or does not respond.
 static bool send_in_pieces(const device* d, const XSelectionRequestEvent& request,
                            const x_property_data& data, size_t piece)
 {

@@ -8,7 +8,6 @@ extern int x_selection_timeout; // seconds; 0: no limit
 void x_init_selection_atoms(device* d); // call when a display is opened
 void x_move_selections(const frame* f); // call when F is deleted, so that another frame offers them
 
-// Handlers for events about selections.
 void x_on_selection_request(XSelectionRequestEvent* event);
 void x_on_selection_clear(XSelectionClearEvent* event);
 void x_on_selection_notify(XSelectionEvent* event);

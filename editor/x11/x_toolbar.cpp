@@ -212,7 +212,7 @@ static void place_button(frame* f, toolbar_button* b, const toolbar_area& area)
     b->dirty = false;
 }
 
-// The whole area that a toolbar takes from the windows. Its buttons leave the outer pixels free.
+// The area of a toolbar, including the pixels around its buttons.
 static XRectangle whole_area(frame* f, toolbar_position position)
 {
     toolbar_rectangle r = frame_toolbar_rectangle(f, position, false);

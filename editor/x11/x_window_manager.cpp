@@ -225,7 +225,6 @@ static void x_frame_show(frame* f)
 {
     if (f->visibility != 0)
         return x_frame_raise(f);
-    // The frame may be an icon, or on another desktop.
     auto state = words_of_property(device_of(f), shell_window(f), x_data(device_of(f))->WM_STATE);
     if (!state.empty() && state[0] != WithdrawnState)
         activate_frame(f);

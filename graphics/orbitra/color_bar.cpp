@@ -57,7 +57,7 @@ void updtbar()
     const long min = std::min<long>(max, hits ? minhist : minperiod);
     auto [window, width, height, bottom] = place();
     const double low = sea_level, high = sky_level;
-    // The colour curve spreads the colours over hit counts. Over periods, they are spread evenly.
+    // The colour curve applies to hit counts, not to periods.
     auto level = [&](double place) {
         return hits && !nonleg ? share_of_color(MINCOLINDEX + int(place * numfreecols))
                                : low + place * (high - low);

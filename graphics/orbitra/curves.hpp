@@ -25,9 +25,9 @@ void forget_curves();
 // Adds the current point of the main picture, which is on the critical curve.
 void add_critical();
 
-// Marks the current point if its orbit hits a target, such as the diagonal. (X, Y) is step n of the
-// orbit. Returns the state for the next step: 1 at first, 2 after the first of two targets was hit,
-// 0 if no more steps need to be tested.
+// Marks the current point if step n of its orbit, (X, Y), hits a target, such as the diagonal.
+// Returns the state for the next step: 0 if no more steps need to be tested, 2 if this step hit
+// only the first of two targets, else 1.
 int preiterate(int state, int n, double X, double Y);
 
 // Selects the arc between the current point and its image (X, Y), both on the critical curve.

@@ -10,7 +10,6 @@
 #include <cmath>
 #include <vector>
 
-// Like pixel_at(), but returns -1 for min too.
 static int pixel(double value, double min, double range, int size)
 {
     return value > min ? pixel_at(value, min, range, size) : -1;

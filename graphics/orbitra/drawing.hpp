@@ -28,7 +28,7 @@ inline double sea_level = 0, sky_level = 1;
 inline int start_color; // the first colour of the histogram
 
 int get_hist_index(double share);
-double share_of_color(int color); // the smallest share with this colour, or else with the nearest
+double share_of_color(int color); // the smallest share with the colour nearest to this one
 bool inlevel(int count);
 int hit_color(int count);
 

@@ -65,8 +65,7 @@ static bool is_critical(point z)
     return std::fabs(deriv(z).x) < cdelt;
 }
 
-// Searches a grid for a start point: the first critical point whose image is critical too, or else
-// the last critical point.
+// Sets start to a critical point, if possible one whose image is critical too.
 static void initial_critical()
 {
     for (int i = 0; i < 250; ++i)
@@ -289,8 +288,8 @@ static int tested_steps()
     return critical || precrit ? maxcrit : -1;
 }
 
-// Runs the first steps, which are not classified, nor drawn in the orbit window. Returns false if
-// the orbit escapes.
+// Runs the first steps, which do not count for the classification. Returns false if the orbit
+// escapes.
 static bool settle_down(orbit& o)
 {
     const int tested = tested_steps();

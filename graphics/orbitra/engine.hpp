@@ -7,9 +7,8 @@
 // A computed point of the main picture.
 struct stored_point {
     int index; // the number of the colour
-    // The step that reached an attractor, negated if precrit 3, 7 or 8 chose the low band; or the
-    // negated step at which the orbit escaped; or a scaled exponent; or, with vexel and mandel 3,
-    // the number of all steps if an attractor was reached.
+    // The step at which the orbit reached an attractor. If it escaped, the negated step at which it
+    // did. Some values of precrit and vexel change this.
     int period;
     int basin;         // 1 + the number of the attractor
     short column, row; // from the lower left corner

@@ -433,7 +433,7 @@ void start_alexander(P p, point& start)
         start.x = std::sqrt(excess(start.y)) / 2;
 }
 
-// The point of the critical curve on the diagonal.
+// The point where the critical curve crosses the diagonal.
 void start_agg(P p, point& start)
 {
     if (p[C] == 0 || p[B] == 0)

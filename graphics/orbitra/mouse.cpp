@@ -69,7 +69,7 @@ void show_other_part(plot_window& window)
 
 // ---- The colour curve. Its window is 256 pixels wide and high.
 
-static int segments; // the break point that the mouse moves: 1, 2, or 0: none
+static int segments; // the break point that the mouse moves (1 or 2), or 0
 static int at_x, at_y;
 
 static bool inside()

@@ -187,7 +187,7 @@ static const std::vector<program_option> options = {
     {'p', false, [](V) { portrait = 0; }},
     {'q', false, [](V) { attractors = 1; }},
     {'r', true, [](V v) { maxradius = whole_number(v); }},
-    {'s', true, [](V) {}}, // the spin length is ignored: the key s starts and stops the spinning
+    {'s', true, [](V) {}}, // the spin length is ignored
     {'t', true, [](V v) { delta = real_number(v); }},
     {'u', false, [](V) { usage(); }},
     {'v', false, [](V) { show = 1; }},

@@ -20,8 +20,8 @@ inline area main_area = {.width = 490, .height = 390};
 inline area orbit_area = {.width = 512, .height = 512};
 inline area curve_area = {.width = 490, .height = 390}; // of the critical curves
 
-// For how many areas the user gave min_x, min_y, x_range and y_range. These stay when the map
-// changes.
+// For how many of these areas the options -x, -y, -w and -h gave values. Such values stay when the
+// map changes.
 inline int xflag, yflag, wflag, hflag;
 inline bool size_given = false; // with -W or -H
 
@@ -85,7 +85,7 @@ void select_map(int m);
 // Restarts the main picture with the bounds of the map and the options.
 void reset_params();
 
-// The built-in scenes change settings. Save_Parms saves these before, or restores them afterwards.
+// Saves the settings that the built-in scenes change, or restores them.
 void Save_Parms(bool save);
 void Change_Parms(int scene);
 constexpr int scene_count = 10;

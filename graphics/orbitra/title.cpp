@@ -71,7 +71,7 @@ static void next_scene()
     install_wheel();
 }
 
-// Returns true if the user continues.
+// Returns true if the key ends the title page.
 static bool title_key(char key)
 {
     switch (key) {

@@ -284,9 +284,8 @@ void resize(plot_window& window)
 {
     XWindowAttributes now;
     XGetWindowAttributes(dpy, window.id, &now);
-    // Several windows should have the size of the main picture, but some window managers refuse it.
-    // Then only the main window may change that size, or the windows would resize each other
-    // forever.
+    // Several windows should have the size of the main picture. If a window manager refuses that,
+    // only the main window sets the size. Otherwise the windows would resize each other forever.
     const bool same = now.width == window.width && now.height == window.height;
     window.width = now.width;
     window.height = now.height;

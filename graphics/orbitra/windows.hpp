@@ -7,8 +7,8 @@
 struct plot_window {
     const char* title;
     const char* icon;
-    char close_key;            // the key that closes the window
-    area* shown = nullptr;     // null: texts or colours
+    char close_key;
+    area* shown = nullptr;     // null: the window shows text or colours
     picture* pixmap = nullptr; // null: print draws the text again
     void (*print)() = nullptr;
     int* setting = nullptr; // a setting that is 1 while the window is shown

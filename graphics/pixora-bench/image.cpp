@@ -1,5 +1,5 @@
-// Loads pictures from files, and handles their pixmaps. For formats other than PPM and PGM, a
-// converter program writes one of these to a pipe.
+// Loads pictures from files, and handles their pixmaps. Formats other than PPM and PGM are read
+// through a converter program.
 
 #include "pixora.hpp"
 
@@ -38,8 +38,7 @@ static bool read_number(FILE* stream, int* number)
     }
 }
 
-// Reads all complete pixels, and returns their number. Samples go up to largest, and have two bytes
-// if one is not enough.
+// Reads all complete pixels, and returns their number. Samples range from 0 (black) to largest.
 static size_t read_pixels(FILE* stream, bool color, int largest, std::vector<uint8_t>& rgb)
 {
     const size_t samples = color ? 3 : 1, bytes = largest > 255 ? 2 : 1;

@@ -17,7 +17,6 @@ static void _PaletteAlloc(PixoraData* data, const std::vector<PixoraColor>& colo
         granted.green = static_cast<unsigned short>(color.g * 257);
         granted.blue = static_cast<unsigned short>(color.b * 257);
         granted.flags = DoRed | DoGreen | DoBlue;
-        // The palette has only colours that the server grants.
         if (XAllocColor(data->display, data->root_colormap, &granted))
             data->palette.push_back(
                 {granted.red >> 8, granted.green >> 8, granted.blue >> 8, granted.pixel});

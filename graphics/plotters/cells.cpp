@@ -9,8 +9,8 @@
 #include <algorithm>
 #include <bit>
 
-// The colour of each cell, and the pixel that shows it. If the display has cells, only the pixels
-// are used.
+// The colour of each simulated cell, and the pixel that shows it. If the display has real cells,
+// only the pixels are used.
 static XColor cells[color_slots];
 static GC change_gc;
 
@@ -110,8 +110,8 @@ void query_cells(XColor* colors, int count)
     }
 }
 
-// A picture whose colours change. The difference of the old and new pixels is drawn over it in
-// exclusive-or mode, which keeps the outlines and texts that the window has over the picture.
+// Repaints a picture whose colours change. Drawing in exclusive-or mode keeps the outlines and
+// texts that are over the picture.
 struct cell_writer::repainting {
     const picture* of;
     std::vector<unsigned char> numbers;

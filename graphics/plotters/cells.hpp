@@ -17,7 +17,7 @@ void query_cells(XColor* colors, int count);
 // Like query_cells(), but fills in the display's default colours.
 void query_default_cells(XColor* colors, int count);
 
-// Copies the pictures that it repaints, so nothing may be drawn while it exists.
+// Repaints the pictures from copies made at its creation, so nothing may be drawn while it exists.
 class cell_writer {
 public:
     cell_writer();

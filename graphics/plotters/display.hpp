@@ -37,8 +37,8 @@ void describe_window(Window window, const char* title, const char* icon, int x, 
 // the screen.
 void keep_size(Window window);
 
-// After this call, the window manager sends an event when the user closes the window. Otherwise it
-// would end the program. asks_to_close() recognises the event.
+// Asks the window manager to send an event when the user closes the window, instead of ending the
+// program. asks_to_close() recognises the event.
 void accept_closing(Window window);
 bool asks_to_close(const XEvent& event);
 

@@ -6,8 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// Follows symbolic links. If the system refuses this, as for another user's link in /tmp, returns
-// the link itself, and fopen fails.
+// Follows symbolic links, where that is possible.
 static std::string without_links(const std::string& name)
 {
     if (access(name.c_str(), F_OK))
@@ -19,8 +18,8 @@ static std::string without_links(const std::string& name)
 
 new_file::new_file(const std::string& given) : name(without_links(given)), written(name)
 {
-    // If name is still a link, it leads to a missing file or a pipe: write through it. Files of
-    // other users are written in place: they must keep their owner, and can't be replaced in /tmp.
+    // Write broken links and devices in place, so that they stay what they are, and other users'
+    // files, so that they keep their owner.
     struct stat old;
     const bool exists = !lstat(name.c_str(), &old);
     if (!exists ||

@@ -27,6 +27,6 @@ const char* next_argument();
 // Like next_argument(), but only if a separate argument "," comes first. Otherwise returns null.
 const char* value_after_comma();
 
-// Parse a number. Text like "2,5", of which only the start is a number, ends the program.
+// Parse a number. Other text after the number, as in "2,5", ends the program.
 double real_number(const char* text);
 int whole_number(const char* text);

@@ -12,7 +12,6 @@ class picture_file {
 public:
     picture_file(const std::string& name, const picture& saved);
 
-    // Each comment is a line of its own.
     template <class... Parts> void comment(const Parts&... parts)
     {
         if (file.stream())

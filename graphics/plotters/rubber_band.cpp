@@ -26,7 +26,6 @@ void rubber_band::track(Window window, int x, int y)
     if (!dragged)
         return;
     outline(window, *this);
-    // The rectangle grows only to the right and down.
     bool grows = x >= x0 && y >= y0;
     x1 = grows ? x : x0;
     y1 = grows ? y : y0;

@@ -4,7 +4,7 @@
 #include <X11/Xlib.h>
 
 struct font_size {
-    int width, ascent, height; // the width of the letter X; the others of the whole font
+    int width, ascent, height; // the width is that of the letter X
 };
 
 font_size measure(GC gc);

@@ -54,8 +54,7 @@ static void start_picture(const rectangle& part)
     print_info();
 }
 
-// The first zoom uses slot 1, so slot 0 keeps the previous picture until the next zoom. All later
-// zooms use slot 0, until Destroy_frame() leaves only one slot in use.
+// The first zoom uses slot 1. All later ones use slot 0, until Destroy_frame() is called.
 void zoom_to(const rectangle& part)
 {
     frame = (maxframe + 1) % 2;

@@ -48,8 +48,8 @@ struct map_entry {
 constexpr int map_count = 5;
 extern const map_entry Maps[map_count];
 
-void select_map(int number); // selects a map, and the rectangle to show
-void randomize_pattern();    // fills the pattern at random
+void select_map(int number); // also sets the rectangle to show
+void randomize_pattern();
 
 // ---- Colours
 
@@ -59,9 +59,9 @@ inline int maxcolor = color_slots; // the largest allowed number of colours
 inline int startcolor = 17, mincolindex = 33;
 inline int color_offset = 96; // has no effect, but state files contain it
 inline int numcolors, numfreecols, lowrange;
-inline int negative = 1; // 0: swap the two bands
+inline int negative = 1; // 0: swap the colours of positive and negative exponents
 inline double minvexel = 1;
-inline double maxexp = minvexel, minexp = -minvexel; // the exponents at the ends of the bands
+inline double maxexp = minvexel, minexp = -minvexel; // beyond these exponents, the colours repeat
 
 // ---- Files
 

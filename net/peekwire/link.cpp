@@ -8,8 +8,6 @@
 #include <algorithm>
 #include <climits>
 
-// Prints a line: the time stamp, the output of `decode`, and with -x the bytes after the link
-// header.
 template <class Decode>
 static void print_frame(const pcap_pkthdr* header, const u_char* bytes, size_t header_length,
                         Decode decode)
@@ -32,8 +30,7 @@ static void print_ether_header(uint16_t type, int length)
     print(length, ": ");
 }
 
-// Prints the header and the bytes of an unknown protocol. With -e, the header is already printed.
-// With -x, the bytes are printed later. Without -x, -q leaves them out.
+// For unknown protocols. With -e, the header is already printed; with -x, the bytes come later.
 template <class PrintHeader> static void print_undecoded(Packet payload, PrintHeader print_header)
 {
     if (!settings.link_header)

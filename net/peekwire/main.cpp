@@ -139,7 +139,6 @@ constexpr link_printer_row link_printer_table[] = {
     {fddi_frame_printer, 10}, {null_frame_printer, 0},
 };
 
-// Returns null for a link type that can't be printed.
 pcap_handler link_printer(int link_type)
 {
     for (const link_printer_row& row : link_printer_table)
@@ -326,7 +325,7 @@ void handle_remaining_packets(pcap_dumper_t* saved)
         rest = std::min(rest, settings.packet_count - handled_packets);
     if (rest <= 0)
         return;
-    // The timer repeats, because each signal ends only one write that waits for its reader.
+    // The timer repeats, because a signal ends only one blocked write, and the next may block too.
     constexpr itimerval limit{{0, 100'000}, {read_timeout / 1000, 100'000}};
     stop_capture_at(SIGALRM);
     setitimer(ITIMER_REAL, &limit, nullptr);

@@ -24,7 +24,6 @@ template <class Key> class name_cache {
 public:
     bool empty() const { return names.empty(); }
 
-    // Returns an empty text for a key without a name.
     std::string_view known(Key key) const
     {
         auto entry = names.find(key);
@@ -151,9 +150,8 @@ struct host_question {
     sem_t answered;
 };
 
-// Returns the host's name, or nothing if there is none within 20 seconds. The lookup has its own
-// thread, because aborting it would leave locks of the C library held. Signals go to the main
-// thread, so that an interruption ends the wait.
+// The lookup has its own thread, so that a signal or the deadline can end the wait. That thread
+// blocks all signals: the main thread must get them.
 std::string ask_for_host_name(uint32_t address)
 {
     auto question = std::make_shared<host_question>(address);
@@ -212,7 +210,7 @@ void init_name_caches(bool foreign_numeric, uint32_t local_net, uint32_t mask)
     load_services();
     for (const token& type : ether_type_names) {
         ether_types.add(type.value, type.text);
-        protocol_ids.add(type.value, type.text); // of organisation 0
+        protocol_ids.add(type.value, type.text); // with organisation code 0
     }
     for (const token& sap : llc_sap_names)
         llc_saps.add(sap.value, sap.text);

@@ -1,5 +1,4 @@
-// Remote procedure calls: NFS version 2, whose replies are matched to the requests seen before,
-// and the port mapper.
+// Remote procedure calls: NFS version 2 and the port mapper.
 
 #include "names.hpp"
 #include "nfs_handle.hpp"
@@ -259,8 +258,7 @@ void skip_authentication(Packet& data, int length)
     data.skip((size_t{own_length} + 3) / 4 * 4);
 }
 
-// These print the two sides of "client.transaction > server.service". With -n, the service is a
-// number.
+// These print the two sides of "client.transaction > server.service".
 void print_client(uint32_t client, uint32_t transaction)
 {
     print(ip_address_name(client), '.', hex(transaction));

@@ -42,8 +42,7 @@ struct tcp_conversation {
 
 recent_table<tcp_ends, tcp_conversation, tcp_ends_hash> tcp_conversation_table;
 
-// Makes the numbers relative to the first ones of the conversation. These are set by the first
-// segment with an acknowledgement, which is printed with its original numbers.
+// Makes the numbers relative to the first ones of the conversation. Those are printed unchanged.
 void make_relative(tcp_end source, tcp_end destination, bool starts, uint32_t& sequence,
                    uint32_t& acknowledgement)
 {
@@ -61,7 +60,7 @@ void make_relative(tcp_end source, tcp_end destination, bool starts, uint32_t& s
     }
 }
 
-// A cache for the texts "source > destination: ". The index of each is a hash of its two ends.
+// A cache for the texts "source > destination: ".
 struct printed_ends {
     tcp_end source, destination;
     std::string text;

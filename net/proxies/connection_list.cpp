@@ -37,8 +37,8 @@ void ConnectionList::listen(const Multiplexor& mux)
         fd_set exceptional = connectionBits;
         fd_set writable;
         FD_ZERO(&writable);
-        // While the nexus is full, the loop reads nothing from clients. It never waits until the
-        // nexus accepts data, because the other end may be waiting in the same way.
+        // While the nexus is full, read nothing from clients. If both ends waited for room in it
+        // instead, they would wait forever.
         const bool nexusIsFull = mux.nexusIsFull();
         for (const auto& action : actionList) {
             if (nexusIsFull && action->feedsNexus())
@@ -54,8 +54,6 @@ void ConnectionList::listen(const Multiplexor& mux)
         if (ready <= 0)
             return;
 
-        // Actions that this loop adds are at the end. It skips them, because their descriptors are
-        // in none of the sets.
         for (auto next = actionList.begin(); next != actionList.end() && ready > 0;) {
             SelectAction* action = (next++)->get();
             const int fd = action->getFD();

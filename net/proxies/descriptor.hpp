@@ -1,4 +1,4 @@
-// Owns descriptors, and cleans up those that both programs inherit.
+// Owns descriptors, and closes inherited ones.
 
 #pragma once
 

@@ -35,7 +35,7 @@ public:
     void addControl(Socket* socket);
     void removeControl();
 
-    // Other clients wait for a slow one only if it has more unsent data than this.
+    // If a slow client has more unsent data than this, all clients wait for it.
     static constexpr std::size_t mostUnsent = 16 << 20;
     bool hasUnsent(Socket* client) const { return unsent.contains(client); }
     // Sends what the client accepts at once, and waits while more bytes than `most` are left.
@@ -43,12 +43,12 @@ public:
     // Waits until all clients have received their data.
     void finish();
 
-    // `more`: the rest of the frame follows, so the client need not get this part at once.
+    // `more`: the rest of the frame follows.
     void deliverNexusInput(int channel, const char* data, int length, bool more = false);
     void deliverClientInput(Socket* client, const char* data, int length);
 
 private:
-    // Keeps a free channel free for longer, because an answer to its last client has just arrived.
+    // Delays the next use of a free channel, because data for its last client still arrives.
     void delayReuse(int channel);
     // How many bytes the other end of the nexus has acknowledged.
     std::uint64_t arrivedAtNexus() const;
@@ -71,7 +71,7 @@ private:
     std::uint64_t sentToNexus = 0;
     struct backlog {
         std::string data;
-        std::size_t taken = 0; // bytes at the start that were sent; removed when that is cheap
+        std::size_t taken = 0; // bytes at the start that were already sent
     };
-    std::map<Socket*, backlog> unsent; // unsent data of clients that have some
+    std::map<Socket*, backlog> unsent;
 };

@@ -152,8 +152,7 @@ private:
 KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
     : listener(std::move(local))
 {
-    // Only root may use the socket: any process that can connect can start proxies and block all
-    // runs.
+    // Only root may use the socket, because any process that can connect can start proxies.
     const mode_t mask = umask(0177);
     if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) < 0)
         std::perror("bind to relay_keeper server socket failed!");
@@ -165,8 +164,8 @@ KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
 [[noreturn]] static void runProxy(const std::string& address, int output)
 {
     dup2(output, 1);
-    // This also closes the master's sockets: a listener left open here would outlive the master,
-    // and later runs would wait for its answers.
+    // This also closes the master's listener. If it stayed open here, runs could still
+    // connect to it after the master has ended.
     cleanupFileDescriptors();
     setsid();
     const pid_t proxy = fork();
@@ -191,7 +190,7 @@ KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
 
 pid_t KeeperServer::startProxy(const std::string& address, int& proxyPort, int& vortaPort)
 {
-    // A request has no room for such an address, so nobody could find the proxy again.
+    // A request has no room for a longer address.
     if (address.size() > longestAddress)
         return -1;
     int ends[2];
@@ -297,7 +296,7 @@ void KeeperServer::serve()
         logLine("relay_keeper: server error " + std::to_string(errno) + what);
     };
     while (true) {
-        // Waiting processes end right after they notify the master. Remove those that have ended.
+        // Reap the waiting processes that have ended.
         while (waitpid(-1, nullptr, WNOHANG) > 0) {
         }
         Descriptor client(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
@@ -307,7 +306,6 @@ void KeeperServer::serve()
             logError(" trying to accept client connection, bailing out");
             return;
         }
-        // A client that disconnects before its request is complete must not end the master.
         Request request;
         if (!receiveRecord(client.get(), request))
             logError(" trying to read client request");
@@ -323,8 +321,7 @@ static void printPorts(bool isNew, int proxyPort, int vortaPort)
 }
 
 // Waits until no other run looks for a master or becomes the master. Closing the descriptor lets
-// the next run continue. The lock file is only for root, because any process that can open it can
-// block all others.
+// the next run continue. Only root may open the lock file, because a lock blocks all other runs.
 static Descriptor takeTurn()
 {
     Descriptor turn(open(lockPath, O_RDWR | O_CREAT | O_CLOEXEC, 0600));

@@ -121,8 +121,7 @@ static void Exit(int)
     _exit(1);
 }
 
-// Makes the kernel detect a vanished peer within 90 seconds, unless data is unsent. A peer that
-// does not read can block the proxy for at most 10 seconds.
+// Makes the kernel look for vanished peers, and limits how long sending can block.
 static void setTimeLimits(int connection)
 {
     const int on = 1, idleSeconds = 60, probeSeconds = 10, probes = 3;
@@ -136,8 +135,7 @@ static void setTimeLimits(int connection)
 
 bool hasVanished(int connection)
 {
-    // A live peer acknowledges at least every two minutes, even if it does not read. Data from it
-    // also shows that it lives.
+    // A live peer sends at least an acknowledgement every two minutes.
     constexpr unsigned longestSilence = 150'000;
     tcp_info info{};
     socklen_t size = sizeof info;

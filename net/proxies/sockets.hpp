@@ -65,8 +65,8 @@ private:
     bool isConnected = false;
 };
 
-// Whether the other end of an accepted connection vanished without closing it. Check this while
-// data is unsent, because the kernel keeps trying for a quarter of an hour.
+// Whether the other end of an accepted connection vanished without closing it. While data is
+// unsent, the kernel itself notices this only after a quarter of an hour.
 bool hasVanished(int connection);
 
 bool isOfThisHost(in_addr address);

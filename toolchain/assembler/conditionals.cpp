@@ -205,8 +205,8 @@ bool ignore_input()
         return false;
     if (*input_line_pointer != '.')
         return true;
-    // Compare only the beginning: an unknown .ifx must be reported, since its .endif will close an
-    // outer conditional.
+    // Compare only the beginnings: an unknown .ifx must be reported, because its .endif will close
+    // an outer conditional.
     for (std::string_view name : {"if", "else", "endif", "endc"})
         if (strncasecmp(input_line_pointer + 1, name.data(), name.size()) == 0)
             return false;

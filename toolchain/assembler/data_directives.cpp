@@ -13,8 +13,8 @@
 #include <cctype>
 #include <climits>
 
-// Reads a value to store in SIZE bytes. A distance between labels that is too large for a .word
-// stays a difference of symbols, since it needs a jump (see broken_word).
+// Reads a value to store in SIZE bytes. If a distance between labels is too large for a .word, the
+// result has the labels instead of the number, so that a jump can be added (see broken_word).
 static void data_expression(expressionS* value, int size)
 {
     char* start = input_line_pointer;

@@ -1,6 +1,5 @@
 // Converts decimal text to a FLONUM. The digits form an integer, which is multiplied by a power of
-// ten built from a table of 10^(2^n). All steps truncate; callers that convert to a shorter format
-// keep guard littlenums and round once.
+// ten built from a table of 10^(2^n). All steps truncate; flonum_to_ieee.cpp rounds the result.
 #include "flonum.hpp"
 #include "messages.hpp"
 
@@ -172,8 +171,7 @@ int atof_generic(const char** text, FLONUM_TYPE* result)
     *text = p;
     if (number.digits.empty())
         return 0;
-    // Use as few negative powers of ten as possible, since they are not exact: 2.50 is 25/10, not
-    // 250/100.
+    // Negative powers of ten are not exact, so drop zeros at the end: 5.0 is 5, not 50/10.
     for (; number.exponent < 0 && number.digits.back() == 0; ++number.exponent)
         number.digits.pop_back();
 

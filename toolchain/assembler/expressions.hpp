@@ -1,7 +1,6 @@
 // Expressions: parsed at input_line_pointer, with known parts folded into numbers.
 //
-// An expression that depends on addresses not known yet stays a tree. Its inner nodes are symbols
-// with names that no source can contain.
+// An expression that depends on addresses not known yet stays a tree. Its inner nodes are symbols.
 #pragma once
 
 #include "object_library.hpp"

@@ -29,8 +29,7 @@ static char* header_place(char* position)
     return position + (-address & (alignof(fragS) - 1));
 }
 
-// Sets fr_run and fr_run_offset of the fragment after LAST. A variable part of unknown size ends a
-// run.
+// Puts FRAGMENT into the run of LAST, or into a new run if the size of LAST is not known yet.
 static void continue_run(fragS* fragment, const fragS* last)
 {
     static unsigned runs;

@@ -125,7 +125,7 @@ void listing_newline(const char*)
     new_frag();
 }
 
-// The entry of a source line, or of the last line before it that has one; else the last entry.
+// The entry of a source line, or of the nearest line before it that has one.
 static list_info_struct* entry_of(const char* file, unsigned line)
 {
     static std::map<std::pair<std::string_view, unsigned>, list_info_struct*> entries;

@@ -28,7 +28,7 @@ static void read_expansion(const sb& text)
     read_next_buffer();
 }
 
-// Makes the listing show a collected body: it shows all lines up to its last entry.
+// Adds the end of a body to the listing, which then also shows the lines before it.
 static void list_body()
 {
     listing_newline("");

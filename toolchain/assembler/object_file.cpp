@@ -1,6 +1,5 @@
-// Each section's fragments become one list, and relaxation gives them addresses. Then every
-// variable part becomes a fill, the symbols get their final values, and the object library gets
-// sections, symbols, relocations and contents.
+// Writing the object file: joins each section's fragments, gives them addresses, and passes
+// sections, symbols, relocations and contents to the object library.
 #include "object_file.hpp"
 
 #include "elf_directives.hpp"

@@ -13,7 +13,7 @@ extern bool flag_mri;                    // -M
 extern bool flag_readonly_data_in_text;  // -R
 extern bool flag_no_warnings;            // -W
 extern bool flag_always_generate_output; // -Z
-extern bool flag_no_comments;            // -f: do not scrub the input
+extern bool flag_no_comments;            // -f: do not remove comments and extra blanks
 extern bool flag_print_statistics;       // --statistics
 extern int listing;                      // -a: bits of listing_letter
 
@@ -36,7 +36,6 @@ enum listing_letter {
     LISTING_DEFAULT = LISTING_HLL | LISTING_LISTING | LISTING_SYMBOLS,
 };
 
-// The limits for nested macros and repetitions, and for nested include files.
 constexpr int max_macro_nest = 100;
 constexpr int max_include_nest = 100;
 

@@ -21,7 +21,7 @@ template <class F> void for_sections(F use)
         use(segment);
 }
 
-// Calls USE for the words whose long jumps, if they need any, are in TABLE.
+// Calls USE for each .word whose jump, if it needs one, is in TABLE.
 template <class F> void for_words_of(const fragS* table, F use)
 {
     for (broken_word* word = table->fr_words; word && word->dispfrag == table;

@@ -1,6 +1,6 @@
 // The scrubber is a state machine that can stop when the output is full and continue at the next
 // call. It keeps white space only at the start of a line, after the operation, and between two
-// words of the operands; the states say where a byte is. Runs of ordinary bytes are copied at once.
+// words of the operands.
 #include "scrubber.hpp"
 
 #include "source_file.hpp"
@@ -146,8 +146,8 @@ static bool hides_statement(std::string_view comment)
     return !comment.starts_with('#') && !comment.starts_with('/');
 }
 
-// Whether a '/' looks like an operator, as in SIZE/4, SIZE / 4 and rep/movsb. `ret/0' is a real
-// comment. BEFORE is the byte directly before the '/', 0 after a blank.
+// Whether a '/' looks like an operator, as in SIZE/4, SIZE / 4 and rep/movsb. BEFORE is the byte
+// directly before the '/', 0 after a blank.
 static bool looks_like_operator(char before, std::string_view comment)
 {
     bool in_operands = now.state == operand_word || now.state == between_operands;
@@ -191,7 +191,7 @@ static int escaped_character(raw_input& input)
         return control;
     auto is_octal = [](int c) { return c >= '0' && c <= '7'; };
     if (!is_octal(byte)) {
-        if (isalnum(byte)) // perhaps a macro parameter, which would be replaced too late
+        if (isalnum(byte)) // perhaps meant as a macro parameter, but macros are expanded later
             warn_in_source(input.lines_left(), "unknown escape in a character");
         return byte;
     }

@@ -49,7 +49,7 @@ void read_begin();
 void read_a_source_file(const char* name);
 void read_print_statistics(FILE* stream);
 
-// Continues with the next buffer of this input, or with a new or a suspended input.
+// Continues with the next buffer of the current input or, at its end, with the suspended input.
 void read_next_buffer();
 
 inline void skip_blank()

@@ -376,7 +376,7 @@ static bool resolve_reference(symbolS* symbol, const expressionS& value, offsetT
     symbolS* target = value.X_add_symbol;
     resolve_symbol_value(target);
     if (symbol->sy_mri_common)
-        return target->sy_resolved; // fixup_segment() uses the symbol and the number separately
+        return target->sy_resolved; // fixup_segment() uses the target and the number separately
     if (value.X_add_number == 0)
         copy_symbol_attributes(symbol, target);
     if (!S_IS_DEFINED(target) || S_IS_COMMON(target)) {
@@ -427,8 +427,7 @@ static bool resolve_binary(symbolS* symbol, const expressionS& value, offsetT* r
     return left->sy_resolved && right->sy_resolved;
 }
 
-// Computes the value of SYMBOL, and returns whether it is final. The value of a symbol that is
-// equated to an undefined or common one is not used.
+// Computes the value of SYMBOL, and returns whether it is final.
 static bool resolve_expression(symbolS* symbol, offsetT* result)
 {
     expressionS value = symbol->sy_value;
@@ -495,9 +494,9 @@ static void resolve_one(symbolS* symbol)
     }
 }
 
-// Calls USE for all symbols that the value of SYMBOL depends on, operands first, and then for
-// SYMBOL. Leaves out those that are DONE. It is not recursive, since chains of symbols can be long.
-// sy_resolving is set while a symbol waits for its operands, which reveals loops.
+// Calls USE for SYMBOL and all symbols that it depends on, operands first. Skips those that are
+// DONE. It is not recursive, since chains of symbols can be long. To detect loops, sy_resolving is
+// set while a symbol waits for its operands.
 template <class D, class U> static void parts_first(symbolS* symbol, D done, U use)
 {
     std::vector<symbolS*> open = {symbol};
@@ -543,7 +542,6 @@ addressT present_address(symbolS* symbol)
 
     static unsigned calls;
     unsigned call = ++calls;
-    // The value of a symbol that depends on itself is incomplete here. The error is reported later.
     auto address = [&](const symbolS* s) {
         return offsetT(s->sy_visit == call ? s->sy_present_address : own(s));
     };

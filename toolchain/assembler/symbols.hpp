@@ -126,7 +126,6 @@ void S_CLEAR_EXTERNAL(symbolS* symbol);
 void S_SET_WEAK(symbolS* symbol);
 void copy_symbol_attributes(symbolS* destination, const symbolS* source);
 
-// Whether the symbol is equated to an undefined or common one.
 inline bool is_equated_to_undefined(const symbolS* symbol)
 {
     return symbol->sy_value.X_op == O_symbol && (!S_IS_DEFINED(symbol) || S_IS_COMMON(symbol));

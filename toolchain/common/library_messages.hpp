@@ -8,7 +8,6 @@
 
 struct bfd;
 
-// Returns the text of a message with this FORMAT.
 std::string library_text(const char* format, va_list arguments);
 
 // Formats VALUE, a number or a pointer, by the printf conversion at FORMAT (after its '%'), appends

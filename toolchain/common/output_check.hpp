@@ -4,9 +4,8 @@
 #include <string>
 #include <vector>
 
-// Returns the first of INPUTS that is the same regular file as OUTPUT, under whatever name, or ""
-// if there is none. The inputs "" and "-" are the standard input, which is returned as
-// "{standard input}".
+// Returns the first of INPUTS that is the same regular file as OUTPUT, or "" if there is none. The
+// inputs "" and "-" mean the standard input, which is returned as "{standard input}".
 std::string overwritten_input(const char* output, const std::vector<std::string>& inputs);
 
 // Whether the regular file NAME begins with text: no zero byte in the first 512 bytes.
@@ -18,15 +17,13 @@ bool holds_source(const char* name);
 // Whether the file NAME is binary, such as an object or a program.
 bool holds_object(const char* name);
 
-// Removes the output after a failure, so that an older one is not mistaken for this run's. Removes
-// only regular files that can be written, and links to them, but no links into /proc such as
-// /dev/stdout.
+// Removes the output after a failure, so that an older one is not mistaken for this run's. Keeps
+// devices, links such as /dev/stdout, and files that cannot be written.
 void remove_output(const char* name);
 
 // Opens the output file, with ACCESS as for open(). Returns -1 and sets errno on failure. The file
 // has a temporary name until name_output() renames it to NAME, so an interrupted run leaves no
-// partial output, and two runs do not mix theirs. Devices, and old files that cannot be removed,
-// are written in place.
+// partial output. Devices are written in place.
 int create_output(const char* name, int access);
 bool name_output(const char* name, bool executable);
 

@@ -3,8 +3,7 @@
 
 // Include bfd.h before this header.
 
-// Stabs have line numbers for code only. For an offset in data, the library would return a wrong
-// line: that of the code at the same offset.
+// Stabs have line numbers for code only. For data, the library would return a wrong line.
 inline bool has_source_lines(bfd* file, const asection* section)
 {
     return section->flags & SEC_CODE || !bfd_get_section_by_name(file, ".stab");

@@ -25,8 +25,7 @@ struct script_text {
             section(name, "*(" + name + ")");
     }
 
-    // Adds the relocations for the section NAME. LINKONCE is the letter in the names of link-once
-    // inputs.
+    // Adds the relocation sections for the section NAME.
     void relocations(const std::string& name, const std::string& linkonce)
     {
         for (const char* kind : {".rel", ".rela"})

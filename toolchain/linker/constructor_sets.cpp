@@ -30,8 +30,7 @@ set_info& set_of(bfd_link_hash_entry* h, bfd_reloc_code_real_type reloc)
     return sets.emplace_back(set_info{h, reloc, {}});
 }
 
-// The relocation type for entries of the set, from the output format or else, in final links, from
-// the input format. Null, after an error message, if there is none.
+// The relocation type for entries of the set. If there is none, prints an error and returns null.
 const reloc_howto_type* howto_of(const set_info& set)
 {
     bfd* file = state.output_bfd;

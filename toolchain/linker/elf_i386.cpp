@@ -83,9 +83,8 @@ static void record_needed()
             fatal("%P%F: failed to set dynamic section sizes: %E\n");
 }
 
-// In static programs, the library counts the offsets of indirect functions (ifuncs) from .igot.plt,
-// but position-independent code counts from the start of the global offset table. So remove the
-// words in between, which only a dynamic linker needs.
+// Removes the first words of the global offset table, which only a dynamic linker needs. In static
+// programs, the library computes the offsets of indirect functions (ifuncs) as if they were absent.
 static void drop_words_of_dynamic_linker()
 {
     for (const input_statement* entry : file_chain) {

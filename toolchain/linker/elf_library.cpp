@@ -4,7 +4,7 @@
 
 namespace {
 
-// Options for x86 programs, which the library requires.
+// The library requires these options for x86 programs.
 struct x86_parameters {
     uint32_t features = 0; // one bit for each requested feature
     uint32_t isa_level = 0;

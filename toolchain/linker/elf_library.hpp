@@ -35,8 +35,7 @@ dynamic_lib_link_class bfd_elf_get_dyn_lib_class(bfd* file);
 asection* _bfd_elf_tls_setup(bfd* output, bfd_link_info* info);
 bool bfd_elf_size_dynsym_hash_dynstr(bfd* output, bfd_link_info* info);
 int bfd_elf_discard_info(bfd* output, bfd_link_info* info); // negative: failed
-// Where the output section has the data at OFFSET of an input section; bfd_vma(-1) if the data was
-// dropped.
+// Returns bfd_vma(-1) if the data at OFFSET in SECTION was dropped.
 bfd_vma _bfd_elf_section_offset(bfd* output, bfd_link_info* info, asection* section,
                                 bfd_vma offset);
 }

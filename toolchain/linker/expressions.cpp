@@ -153,8 +153,7 @@ etree_value_type folding::unary(const etree_type* tree) const
     }
 }
 
-// Divides signed numbers, in 64 bits because the smallest number divided by -1 does not fit into
-// 32.
+// Divides signed numbers. In 32 bits, the smallest one divided by -1 would overflow.
 static addressT divide(int code, addressT left, addressT right)
 {
     if (!right)

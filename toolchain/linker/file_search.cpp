@@ -47,7 +47,6 @@ bool tetherfile_try_open_bfd(const char* path, input_statement* entry)
     return entry->the_bfd;
 }
 
-// Searches the directories for ENTRY. ARCH is a suffix of library names.
 static bool open_file_search(const std::string& arch, input_statement* entry)
 {
     if (!entry->is_archive && tetherfile_try_open_bfd(entry->filename, entry))
@@ -79,7 +78,7 @@ void tetherfile_open_file(input_statement* entry)
         if (tetherfile_try_open_bfd(entry->filename, entry))
             return;
     } else {
-        // Without search directories, no library is tried. So set the reason for the message first.
+        // The reason that the message below gives if there are no directories to search.
         bfd_set_error(bfd_error_system_call);
         errno = ENOENT;
         for (const std::string& arch : architectures)

@@ -99,9 +99,9 @@ static void check_relocs()
     }
 }
 
-// Reports sections whose load addresses overlap. In a memory image, one would overwrite the
-// other, which is an error. An ELF file contains both, so there is only a warning, and only if they
-// also share run-time addresses.
+// Reports sections whose load addresses overlap. In a memory image, one would overwrite the other:
+// this is an error. An ELF file contains both, so there is only a warning, and only if their
+// run-time addresses overlap too.
 static void check_load_addresses()
 {
     bool elf = is_elf(state.output_bfd);

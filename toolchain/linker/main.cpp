@@ -1,5 +1,3 @@
-// The driver: sets defaults, chooses the emulation, parses the command line, reads the built-in
-// script if there is no other, links, and prints the listings.
 #include "cross_references.hpp"
 #include "emulation.hpp"
 #include "file_search.hpp"

@@ -13,7 +13,7 @@
 
 namespace {
 
-// The function that the last %C named. The next %C names its function only if that is another one.
+// The function that the last %C named. The next %C does not repeat it.
 struct {
     bfd* file = nullptr;
     std::string source, function;
@@ -132,8 +132,8 @@ private:
             add(" (%s)", which->filename);
     }
 
-    // The library searches by output address, which members of an overlay share. So this removes
-    // the output sections during the search; the library then uses addresses in the object.
+    // The library searches by output address, but members of an overlay have the same
+    // addresses. Without output sections, it uses the addresses in the object.
     static bool find_nearest_line(bfd* file, asection* section, asymbol** symbols, addressT offset,
                                   const char** source, const char** function, unsigned* line)
     {

@@ -66,12 +66,12 @@ inline void check(bool holds, const char* file = __builtin_FILE(), int line = __
 
 std::string demangle(const char* name);
 
-// The symbols of FILE, which are read only once if it is an input. FAILURE is the error message.
+// The symbols of FILE. If they can't be read, the program ends with the message FAILURE.
 asymbol** symbols_of(bfd* file, const char* failure = "%B%F: could not read symbols: %E\n");
 std::vector<arelent*> relocs_of(bfd* file, asection* section, asymbol** symbols);
 
-// Functions for messages of the library.
 void catch_library_messages();
+// The library prints its messages with these.
 void library_einfo(const char* format, ...);
 void library_info(const char* format, ...);
 void library_minfo(const char* format, ...);

@@ -50,7 +50,7 @@ static bool for_each_entry(bfd* file, file_ptr position, size_t count, size_t si
 
 static void check_relocations(bfd* file, asection* section)
 {
-    // If the library has shortened the section, such as .stab, rawsize is its size in the file.
+    // If the library has shortened the section, rawsize is its size in the file.
     uint64_t size = section->rawsize ? section->rawsize : section->size;
     auto check = [=](const bfd_byte* entry) {
         uint64_t offset = bfd_getl32(entry);
@@ -64,8 +64,8 @@ static void check_relocations(bfd* file, asection* section)
         fatal("%F%P: %B: can't read the relocations of section %A: %E\n", file, section);
 }
 
-// The library has separate tables for local and other symbols. Some of its functions choose the
-// table by a symbol's position, others by its binding, so both must agree.
+// Some of the library's functions recognise local symbols by their position, others by their
+// binding. So both must agree.
 static void check_symbols(bfd* file)
 {
     Elf32_Ehdr head;

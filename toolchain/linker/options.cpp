@@ -18,7 +18,7 @@
 namespace {
 
 bool group_open;
-const char* default_dirlist; // of -Y
+const char* default_dirlist; // set by -Y
 
 // ---- Actions of options
 

@@ -164,7 +164,7 @@ static entries entries_of(const bfd_link_order* order)
     return result;
 }
 
-// Moves ORDER, which follows BEFORE, and all after it to a clone of SECTION.
+// Moves ORDER and all orders after it to a clone of SECTION. BEFORE is the order before ORDER.
 static asection* cut_section(asection* section, const char* name, int* counter,
                              bfd_link_order* before, bfd_link_order* order)
 {

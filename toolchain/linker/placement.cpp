@@ -117,8 +117,8 @@ void wild_doit(statement_list& list, asection* section, output_section_statement
         output->alignment_power = unsigned(os->section_alignment);
 }
 
-// A relocatable output keeps its section groups, since a later link drops or keeps each as a whole.
-// So their sections must not be combined with others.
+// A relocatable output keeps its section groups for a later link, so their sections must not be
+// combined with others.
 static bool stays_in_group(const asection* section)
 {
     return relocatable_link() &&
@@ -261,8 +261,7 @@ static output_section_statement* section_at_end(const char* name, memory_region*
     return os;
 }
 
-// Puts an orphan into an output section after those of the script. The address of this section is 0
-// if it takes no memory or if the output is relocatable.
+// Puts an orphan into the output section of the same name. If there is none, adds one at the end.
 static void place_at_end(input_statement* file, asection* section, memory_region* region)
 {
     output_section_statement* os = section_at_end(section->name, region);

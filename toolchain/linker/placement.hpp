@@ -17,6 +17,5 @@ void wild_doit(statement_list& list, asection* section, output_section_statement
 // Removes output sections that have only excluded inputs, unless the output is relocatable.
 void strip_excluded_output_sections();
 
-// The name by which scripts place SECTION: .got.plt for .igot.plt, which the library makes for
-// indirect functions (ifuncs).
+// The name by which scripts place SECTION: its own, but .got.plt for the library's .igot.plt.
 const char* name_for_scripts(const asection* section);

@@ -239,7 +239,6 @@ static int assignment_operator(int code)
     }
 }
 
-// Parses the rest of an assignment to DST.
 static void assignment_to(const char* dst)
 {
     int op = assignment_operator(take().code);
@@ -638,7 +637,7 @@ static void version_script_file()
 // ---- Linker scripts
 
 // Parses a list of inputs in parentheses. Those in AS_NEEDED (...) are linked only if something
-// refers to them; scripts that replace system libraries use this.
+// refers to them.
 static void input_list(bool as_needed)
 {
     nested_rule rule;

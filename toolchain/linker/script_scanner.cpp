@@ -1,4 +1,4 @@
-// "a*b" is a file pattern in the state SCRIPT, but a product in the state EXPRESSION.
+// The tokens depend on the state: "a*b" is a file pattern in SCRIPT, but a product in EXPRESSION.
 
 #include "script_scanner.hpp"
 

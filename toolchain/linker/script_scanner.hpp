@@ -120,7 +120,7 @@ enum lex_state : unsigned {
 
 struct token {
     int code;
-    uint64_t integer = 0;       // for INT; numbers above 1 << 32 become 1 << 32
+    uint64_t integer = 0;       // for INT; at most 1 << 32
     const char* name = nullptr; // for names; never freed
 };
 

@@ -1,6 +1,4 @@
-// The object-file library could plan segments too. But it orders sections by load address, so that
-// one page of memory could come from several places in the file, and it makes no header for our
-// .eh_frame_hdr.
+// The object-file library could plan segments too, but it makes no header for our .eh_frame_hdr.
 #include "segments.hpp"
 
 #include "elf_library.hpp"
@@ -143,8 +141,8 @@ static std::vector<program_header> plan_headers()
             headers.push_back({type, {section}});
     };
     add(PT_INTERP, ".interp");
-    // The first segment also loads the headers if they fit before it on its page. Dynamic programs
-    // always need them, even with -n: if necessary, they are on the page before.
+    // The first segment also loads the headers if they fit before it on its page. Otherwise,
+    // a program with an interpreter still needs them: they take the page before.
     if ((config.magic_demand_paged || !headers.empty()) && !segments.empty()) {
         bfd_vma page = link_info.maxpagesize;
         bfd_vma start = segments.front().sections.front()->vma;
@@ -182,13 +180,13 @@ bool plan_segments()
 {
     if (!plans_headers())
         return false;
-    // If addresses depend on the number of headers, it could change forever. So after a
-    // few plans, it can only grow.
+    // The number of headers and the addresses may depend on each other. So that planning ends, the
+    // number can only grow after a few plans.
     constexpr int most_changes = 4;
     static int plans;
     program_headers = plan_headers();
     // With paging, headers of empty segments count too, so that addresses do not depend on whether
-    // a program has data. Without paging, they would only leave a gap before the code.
+    // a program has data.
     if (!config.magic_demand_paged)
         drop_empty_segments(program_headers);
     size_t count = program_headers.size();

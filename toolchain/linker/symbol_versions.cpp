@@ -1,4 +1,4 @@
-// Symbol versions, in the tables that the library uses.
+// Passes symbol versions to the object-file library.
 #include "messages.hpp"
 #include "script_commands.hpp"
 

@@ -27,8 +27,7 @@ using addressT = uint32_t;
 
 enum endian_choice { ENDIAN_UNSET, ENDIAN_BIG, ENDIAN_LITTLE };
 
-// Settings from the command line. Scripts can also set force_common_definition. Texts that were not
-// given are null or empty.
+// Settings from the command line.
 struct args_type {
     bool relocateable;
     bool shared;

@@ -1,7 +1,5 @@
-// Growable byte strings whose blocks are reused.
-//
-// Blocks have 2^n bytes. A block that an `sb` frees goes to a free list for its size, and never
-// back to the system, so the many short-lived strings of macro expansion cost no allocation.
+// Growable byte strings. Their blocks have 2^n bytes and are reused, because macro expansion makes
+// many short-lived strings.
 #pragma once
 
 #include <cstdio>

@@ -1,6 +1,5 @@
 // A body is read line by line, up to the directive that closes it. A call stores its arguments in
-// the formals, and expands the body in one pass. Macro names are compared in lower case. Separators
-// in quotes or brackets do not end an argument.
+// the formals, and expands the body in one pass.
 
 #include "macro.hpp"
 
@@ -265,8 +264,8 @@ void add_quoted(std::string_view text, sb& out)
     sb_add_char(out, '"');
 }
 
-// The end of the text that the quote at INDEX begins. In the normal syntax, 'a b' is a string, but
-// 'a is a character and H'1f a number, which need no closing quote.
+// Returns the end of the text that begins with the quote at INDEX. In the normal syntax, the
+// character 'a and the number H'1f need no closing quote.
 static int end_of_quoted(const sb& in, int index)
 {
     size_t second = in.text().find(in.ptr[index], index + 1);
@@ -498,9 +497,8 @@ private:
         sb_add_sb(out, formal.actual.len ? formal.actual : formal.def);
     }
 
-    // If the name after the next PREFIX bytes is a formal, replaces both by its value, and drops
-    // the character JOINT if it follows. Otherwise copies both: the prefix may be an operator, or
-    // the name may belong to a macro that this body defines.
+    // Replaces a formal, the PREFIX bytes before it and a JOINT after it by the formal's value.
+    // Copies any other name with its prefix.
     void reference(int prefix, char joint)
     {
         sb name;

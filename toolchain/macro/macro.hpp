@@ -1,7 +1,7 @@
 // Macros: definitions, calls, and repetitions over values.
 //
-// This works only on text. The caller supplies the lines of a body and evaluates expressions, and
-// reads the expansion as its next input. A returned text is an error; nullptr means success.
+// The caller supplies the lines of a body, evaluates expressions, and reads the expansion as its
+// next input. Functions that return a text return an error message, or nullptr after success.
 #pragma once
 
 #include "byte_string.hpp"
@@ -58,8 +58,8 @@ const char* expand_irp(bool irpc, int index, sb& line, sb& out, macro_line_sourc
 // NAME must be in lower case.
 void delete_macro(const char* name);
 
-// Parts of strings. The first two copy the text between the delimiters that begin at INDEX, and
-// return the index after them.
+// These two copy the text between the delimiters that begin at INDEX, and return the index after
+// them.
 int copy_quoted(int index, const sb& in, sb& out, bool alternate); // '!' escapes if ALTERNATE
 int copy_bracketed(int index, const sb& in, sb& out);
 // Copies text up to a separator that is not in quotes.

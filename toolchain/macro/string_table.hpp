@@ -28,7 +28,7 @@ struct hash_control {
 
 hash_control hash_new();
 
-// Adds a new key. Returns nullptr or an error: "exists" leaves the table as it was.
+// Adds a new key. Returns nullptr, or an error such as "exists".
 const char* hash_insert(hash_control& table, const char* key, const void* value);
 
 // Adds a key or replaces its value. Returns nullptr, or an error if the table could not grow.

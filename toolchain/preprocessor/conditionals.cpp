@@ -134,8 +134,8 @@ void do_if(sb& operands, int comparison)
     open_level(compare(value, comparison));
 }
 
-// Reads a string in single quotes and keeps the quotes, or text up to TERMINATOR without trailing
-// blanks.
+// Reads a string with its single quotes. Without quotes, reads the text up to TERMINATOR, and
+// removes trailing blanks.
 static int get_mri_string(int index, const sb& line, sb& out, char terminator)
 {
     index = sb_skip_white(index, line);

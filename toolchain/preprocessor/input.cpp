@@ -118,7 +118,7 @@ static bool is_used_up(const include_entry& entry)
 
 void include_buf(const char* name, sb&& text, include_type type, int index)
 {
-    // Remove finished inputs. Otherwise loops would fill the stack, as each pass pushes the next one.
+    // Remove finished inputs. Otherwise a loop would fill the stack, as each pass pushes the next.
     while (!include_stack.empty() && is_used_up(include_stack.back()))
         include_pop();
     if (include_stack.size() == max_depth)

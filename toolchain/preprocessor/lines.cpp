@@ -1,5 +1,5 @@
-// Splits lines into label and statement, and writes those that are neither keywords nor macro
-// calls.
+// Splits each line into a label and a statement. Writes the statements that are neither keywords
+// nor macro calls.
 #include "premac.hpp"
 
 #include <strings.h>

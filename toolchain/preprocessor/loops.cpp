@@ -1,5 +1,5 @@
-// Loops. .AREPEAT and .AWHILE push their body as the next input, followed by a loop for the other
-// repetitions, so each pass unrolls one of them.
+// Loops. .AREPEAT and .AWHILE are replaced by their body, followed by a loop for the other
+// repetitions.
 #include "premac.hpp"
 
 void do_arepeat(sb& operands, int)

@@ -133,7 +133,7 @@ int main(int argc, char** argv)
     }
     for (int i = optind; i < argc; ++i) {
         if (!new_file(argv[i])) {
-            // Keep an existing output: by mistake, it may be the source (`premac -o in.s out.s').
+            // Keep the output: if names were swapped (`premac -o in.s out.s'), it is the source.
             fprintf(stderr, "%s: Can't open input file `%s'.\n", program_name, argv[i]);
             return 1;
         }

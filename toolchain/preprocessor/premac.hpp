@@ -76,8 +76,10 @@ void leave_files();
 bool in_expansion();
 int include_next_index();
 int linecount();
-std::string input_place();                           // the position that messages begin with
-const char* place_at_end(const std::string& opened); // OPENED if all inputs have ended, else ""
+std::string input_place(); // the position that messages begin with
+// After the end of all inputs, messages have no position. Then this returns OPENED, the position
+// where an unfinished block began; otherwise "".
+const char* place_at_end(const std::string& opened);
 
 // Appends the next logical line, without its end. Returns false if there is no more input.
 bool get_line(sb& line);
@@ -122,7 +124,7 @@ int exp_parse(int index, sb& line, exp_t& result);
 int exp_get_abs(const char* message, int index, sb& line, int& value);
 // Whether the operands end at INDEX, which is after an expression.
 bool operands_end(int index, const sb& line);
-// Reports text after the last expression of a statement, which would be lost.
+// Reports an error if there is text after the last expression of a statement.
 void check_end(int index, const sb& line);
 void exp_string(const exp_t& expression, sb& out);
 
@@ -133,7 +135,7 @@ void process_assigns(int index, sb& line, sb& out);
 // Like process_assigns(), but also converts numbers to decimal. With CHARACTERS, digits are not
 // numbers.
 void process_statement(int index, sb& line, sb& out, bool characters = false);
-// Whether DIRECTIVE reads single characters, as .irpc does from 007.
+// Whether DIRECTIVE reads its operands character by character, like .irpc.
 bool takes_characters(std::string_view directive);
 
 bool starts_string(char c);

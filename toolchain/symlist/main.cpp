@@ -71,7 +71,6 @@ void bfd_nonfatal(const char* text)
 
 void print_symname(const char* pattern, const char* name, bfd* object)
 {
-    // bfd_demangle() also removes the character that some targets put before every name.
     const allocated<char> demangled(do_demangle && *name != '\0'
                                         ? bfd_demangle(object, name, DMGL_PARAMS | DMGL_ANSI)
                                         : nullptr,
@@ -231,8 +230,8 @@ void filter_symbols(symbols& list)
 
 // ---- Sorting
 
-// The name is the last key of every order, so names are sorted first, and the other sorts are
-// stable. Keys are copied next to each other, since symbols are scattered in memory.
+// Symbols are sorted by name first. Sorting them by address or size then keeps equal ones in that
+// order. Keys are copied next to each other, since symbols are scattered in memory.
 
 struct name_key {
     std::uint64_t text; // the next eight characters, with zeros after the end
@@ -319,9 +318,8 @@ struct size_sym {
     bfd_vma size;
 };
 
-// Orders symbols by section and address: in a relocatable object, all sections begin at 0. Of
-// several symbols at an address, only the last gets a size, so compilers' marks and file names come
-// first.
+// Orders symbols by section and address. Of several symbols at the same address, only the last gets
+// a size, so compilers' marks and file names come first.
 bool size_forward1(const size_sym* a, const size_sym* b)
 {
     if (a->section != b->section)
@@ -390,7 +388,7 @@ struct line_reader {
 
     bfd* object;
     symbols table;
-    bool has_lines = false; // whether OBJECT has debugging information
+    bool has_lines = false;
     bool has_uses = false;
     std::unordered_map<std::string_view, std::vector<use>> uses; // of undefined symbols
 
@@ -554,7 +552,6 @@ void display_rel_file(bfd* object, bfd* archive)
     print_symbols(archive, object, list, sizes, lines.get());
 }
 
-// MATCHING is the library's list for a file that may be of several formats.
 void list_matching_formats(char** matching)
 {
     std::fprintf(stderr, "%s: Matching formats:", program_name);

@@ -1,6 +1,6 @@
-// The database is a text file of lines "key TAB parameter TAB type TAB value". Opening reads all of
-// it, and closing replaces it after changes. Writers hold a lock in between; readers need none.
-// Opening also adds keys for new PCI boards, and removes those of boards that are gone.
+// The database is a text file of lines "key TAB parameter TAB type TAB value". RMopen reads it, and
+// RMclose replaces it if something changed. Writers hold a lock in between; readers need none.
+// RMopen also adds keys for new PCI boards, and removes those of boards that are gone.
 
 #include "resmgr.hpp"
 
@@ -49,7 +49,7 @@ static std::string database_path()
 
 struct typed_name {
     std::string name;
-    char type; // 0: none was given, and known_types does not have the name
+    char type; // 0: unknown
 };
 
 static typed_name split_name(const std::string& text)

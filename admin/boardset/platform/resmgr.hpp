@@ -17,8 +17,8 @@ enum open_mode { for_reading = 0, for_writing = 1, for_both = 2 };
 
 constexpr int needs_type = 21; // an unknown parameter was named without its type
 
-// Returns EINVAL if this process already has the database open, EBUSY if another process is writing
-// and this one wants to, EIO if the file is damaged.
+// Returns EINVAL if this process already has the database open, EIO if the file is damaged. Only
+// one process at a time can open it for writing; other writers get EBUSY.
 int RMopen(int mode);
 bool RMisopen();
 

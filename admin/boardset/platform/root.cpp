@@ -4,7 +4,7 @@
 
 std::string system_root()
 {
-    // A caller must not redirect a program that has more rights.
+    // A program with more rights than its user must ignore the variable.
     const char* root = secure_getenv("__BOARDSET_ROOT");
     return root && *root ? root : "/";
 }

@@ -1,6 +1,6 @@
 // A driver's verify routine looks for its ISA board. It is a program in /etc/conf/verify.d, named
-// after the driver. Its arguments are the parameters of a resource manager key as NAME=value. It
-// prints lines NAME=value, which are put at the key.
+// after the driver. It gets the parameters of a resource manager key as arguments NAME=value. It
+// prints lines NAME=value, which are stored at that key.
 
 #pragma once
 

@@ -8,8 +8,8 @@ import tempfile
 
 from collection import PATIENCE, program
 
-# A module of the link kit is a file in mdevice.d. The file "calls" records every call. The scripts
-# start few other programs, because each takes long on a busy machine.
+# A module of the link kit is a file in mdevice.d. The scripts copy files without cp, because
+# starting a program is slow on a busy machine.
 COMMANDS = {
     "etc/conf/bin/idinstall": """
 copy() { while IFS= read -r line; do printf '%s\\n' "$line"; done <"$1" >"$IIROOT/etc/conf/$2/$module"; }

@@ -138,7 +138,7 @@ class AcceptedFiles(unittest.TestCase):
                      "HELPFILE": "nobook nohelp"}
             replies = machine.ask(*(f"showvariable 0 {name}" for name in names),
                                   "showvariable 0 FILES", "version")
-            # The reply is one line, whatever the object contains.
+            # The reply is one line, even if the version in Driver.o contains a newline.
             versions = []
             for text in ("2.0\\n", ""):
                 machine.write("etc/inst/nics/drivers/old/Driver.o", driver_object(text))
@@ -153,7 +153,7 @@ class AcceptedFiles(unittest.TestCase):
     def test_letters_have_the_same_case_in_every_locale(self):
         with Machine() as machine:
             machine.add_driver("e3B", changed(ISA_FILE, ("BUS=ISA", "BUS=isa")))
-            # In Turkish, the capital of i has a dot. Locales with UTF-8 take much longer to make.
+            # In Turkish, the capital of i has a dot.
             locale = "tr_TR.ISO-8859-9"
             if subprocess.run(["localedef", "-i", "tr_TR", "-f", "ISO-8859-9", machine.path(locale)],
                               capture_output=True).returncode:

@@ -102,7 +102,7 @@ class PciBoards(unittest.TestCase):
         with machine_with_drivers() as machine:
             machine.write("dev/mdi/p1000", "")
             machine.ask("idinstall 1 0 0 1 KEY=3")
-            # The disk may still be read-only: nothing is written while all boards are there.
+            # If no board is missing, nothing is written: the disk may still be read-only.
             lock = machine.path("var/lib/boardset/resmgr.lock")
             os.remove(lock)
             self.assertEqual(machine.run("-z", "start").returncode, 0)
@@ -133,7 +133,7 @@ class PciBoards(unittest.TestCase):
             self.assertIn("The network card 'Quick Card'\n\rwith board id 0x80861229 representing "
                           "/dev/net0 was not found in the resmgr!".replace("\r", "\n"),
                           result.stderr)
-            # The backup key is enough to remove the board.
+            # A missing board can still be removed.
             self.assertIn(SUCCESS, machine.ask("idremove net0 0")[0])
             self.assertEqual(machine.run("-z", "start").returncode, 0)
 

@@ -1,5 +1,4 @@
-// The fixed records come first in the memory, then each process and its files, and last the name
-// cache, which needs every path.
+// The image has the fixed records first, then the processes and their files, then the name cache.
 
 #include "kernel_image.hpp"
 
@@ -119,8 +118,7 @@ void image_builder::build(std::span<const int> process_ids)
     }
     std::sort(found.begin(), found.end());
 
-    // The scan refuses an empty list of processes and an empty name cache. So add the scheduler, as
-    // in every kernel, and this program's name.
+    // The scan needs at least one process and one name in the name cache.
     kernel::proc scheduler{};
     scheduler.flags = kernel::system_process;
     link_process(scheduler);
@@ -159,8 +157,7 @@ void complete_command(int process, std::string& command)
         command = name;
 }
 
-// Returns the part of /proc/PID/stat after the command, which is in parentheses, and can contain
-// parentheses itself.
+// Returns the part of /proc/PID/stat after "(COMMAND)". The command itself can contain a ')'.
 std::string_view after_command(std::string_view text)
 {
     return text.substr(text.rfind(')') + 1);
@@ -428,7 +425,7 @@ int type_of(const struct statx& status)
     }
 }
 
-// The data of a character device or named pipe refers to a second vnode, which has the inode.
+// A character device or named pipe needs a second vnode. That one refers to the inode.
 void image_builder::add_real_vnode(kernel::vnode& file, std::uint64_t number)
 {
     if (file.type == kernel::VCHR)

@@ -10,7 +10,6 @@ namespace kernel {
 
 using address = std::uint32_t;
 
-// Device numbers: major in bits 18 to 30, minor in bits 0 to 17.
 constexpr unsigned minor_bits = 18;
 constexpr std::uint32_t device_number(std::uint32_t major, std::uint32_t minor)
 {
@@ -35,7 +34,6 @@ struct cdevsw {
     address name;
 };
 
-// Processes.
 constexpr std::uint32_t system_process = 0x8000;
 constexpr std::uint32_t ended_process = 0x100000;
 
@@ -66,8 +64,8 @@ struct user {
     char command[256];
 };
 
-// The descriptor table has rows only for open descriptors, because numbers can be very high. So
-// each row contains its descriptor's number.
+// The descriptor table has rows only for open descriptors, so each row contains the descriptor's
+// number.
 constexpr std::uint32_t descriptor_in_use = 0x2;
 
 struct descriptor {
@@ -103,7 +101,7 @@ struct seg {
 
 struct segvn_data {
     address vnode;
-    std::uint32_t mapped; // not 0 while the file is mapped
+    std::uint32_t mapped;
 };
 
 // Files.

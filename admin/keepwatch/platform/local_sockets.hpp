@@ -6,6 +6,6 @@
 #include <string>
 #include <unordered_map>
 
-// Gets the names by inode number, for this process's network namespace. Returns false if the kernel
-// does not answer. Names without a file begin with NUL, which becomes "@".
+// Gets the names by inode number. NUL characters in them become "@". Returns false if the kernel
+// does not answer.
 bool ask_for_local_sockets(std::unordered_map<std::uint64_t, std::string>& names);

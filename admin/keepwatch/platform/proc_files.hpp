@@ -59,10 +59,9 @@ struct socket_facts {
     bool is_certain = true; // the path is the kernel's answer, not a line of /proc/net/unix
 };
 
-// Finds sockets by inode number. Reads the tables of a network namespace when they are first
-// needed. A local socket's name with line breaks can forge lines in /proc/net/unix. So the names
-// come directly from the kernel where possible, and a socket with several lines in that file gets
-// no path.
+// Finds sockets by inode number. If the kernel does not tell the names of local sockets, they come
+// from /proc/net/unix. A name with line breaks can fake lines there, so a socket with several lines
+// gets no path.
 class socket_table {
 public:
     const socket_facts* find(std::uint64_t number, int process_directory);

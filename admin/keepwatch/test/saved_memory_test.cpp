@@ -12,7 +12,7 @@
 #include <sstream>
 #include <unistd.h>
 
-// The first records of the memory, eight bytes each; the device switch is the last of them.
+// The addresses of the first records in the memory.
 asm(".globl v, practive, segvn_ops, cdevswsz, ncsize, ncache, cdevsw\n"
     ".set v, 0xd0000000\n"
     ".set practive, 0xd0000008\n"
@@ -42,8 +42,7 @@ public:
             memory.put(std::uint64_t{0});
         memory.put(kernel::cdevsw{0});
         memory.put(kernel::cdevsw{0});
-        // Rows of the device switch have four bytes, but put() aligns to eight. So the second
-        // record is the third row, for the clone driver.
+        // Row 2 is the second record, because put() aligns these rows of four bytes to eight.
         memory.at<kernel::cdevsw>(first_cells + 8 * cells + 8).name = memory.put_text("clone");
         set(cell_v, 10);
         set(cell_cdevswsz, 3);
@@ -234,7 +233,7 @@ TEST(saved_memory, shows_whether_paths_are_complete)
 
     Lp = &Lproc.at(0);
     for (lfile& file : Lp->files) {
-        // The root has no inode, so its name is an error message.
+        // Remove the error message about the root, which has no inode.
         file.name.clear();
         file.mount_directory = "/disk";
         file.mount_device = "device";

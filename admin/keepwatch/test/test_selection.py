@@ -118,6 +118,6 @@ ctypes.CDLL(None).syscall(60, 0)  # ends only the thread that calls it"""
         with_cache, _ = keepwatch("-Fn", "-a", "-p", self.two, "-d", 3)
         without, _ = keepwatch("-Fn", "-C", "-a", "-p", self.two, "-d", 3)
         self.assertEqual(with_cache[1], "n" + self.path("file"))
-        # The name is only the mount point, and its device if that is visible.
+        # Without the cache, only the file's mount point is known.
         self.assertRegex(without[1], "^n/")
         self.assertNotIn("file", without[1])

@@ -1,6 +1,6 @@
 // Tests preload this library into sonnel. Opening /dev/dsp opens the file $DSP_FILE, or fails with
-// the error number $DSP_ERROR. With $DSP_REQUESTS, the device's requests succeed, and are printed
-// to standard error. With $ALSA_BUSY, ALSA's device is busy.
+// the error number $DSP_ERROR. With $DSP_REQUESTS, requests to the device succeed, and are
+// printed to standard error. With $ALSA_BUSY, ALSA's device is busy.
 
 #include <alsa/asoundlib.h>
 #include <cerrno>

@@ -162,7 +162,7 @@ TEST(heap, warns_once_at_each_limit_and_again_after_shrinking)
     seen.reserve(10);
     warnings = &seen;
     set_memory_limit_warning(lisp_arena, [](const char* text) { warnings->push_back(text); });
-    // Allocates a block that ends after PERCENT of the arena's 208 MB. Its pages stay untouched.
+    // Allocates a block that ends after PERCENT of the arena's 208 MB.
     auto fill_to = [](size_t percent) {
         size_t target = percent * 208 * MB / 100;
         return arena_malloc(target - size_t(current_break() - lisp_arena));

@@ -10,8 +10,7 @@
 #include "text/marker.hpp"
 #include "text/text.hpp"
 
-// Characters are 7 pixels wide and 13 high, of which 10 are above the baseline; an `i' is 3 wide in
-// the proportional font.
+// Characters are 7 pixels wide and 13 high. In the proportional font, an `i' is 3 pixels wide.
 static bool proportional;
 static std::string drawn; // each block in brackets, with _ before the character at the cursor
 

@@ -88,7 +88,7 @@
           (unwind-protect (call-interactively 'recover-file)
             (fset 'read-file-name read-file-name)))
         (list (buffer-string) (buffer-modified-p) (short buffer-auto-save-file-name)
-              (own-list)                ; other editors do not offer to recover these texts
+              (own-list)
               (progn (save-buffer) (mapcar 'file-exists-p (list "#f#" auto-save-list-file-name)))
               (file-text "f"))))
 

@@ -310,7 +310,7 @@
        '("old" ("No" "oldnew" t "MARK\noldnew") ("oldnew" "MARK\nother"))
        (let ((file-formats (list marked-format))
              (written (lambda () (let ((file-formats nil)) (file-text (concat folder "f"))))))
-         (in-visited-file "MARK\nMARS"   ; reverting must not skip MAR, with which the text and the file begin
+         (in-visited-file "MARK\nMARS"   ; reverting must read MARK, although the text begins with MAR, too
            (let ((file-formats nil)) (put-file "f" "MARK\nold"))
            (revert-buffer t t)
            (list (buffer-string)

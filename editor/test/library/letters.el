@@ -25,7 +25,7 @@
           ("\\bон\\b" "он — «Он» оно" ("он" "Он"))
           ("\\(\\w+\\) \\1\\b" "Это это" ("Это это"))
           ("𐐨+" "𐐨𐐀" ("𐐨𐐀"))
-          ("[a-z]" "İſK" ("K"))         ; İ and ſ do not match i and s, which have fewer bytes
+          ("[a-z]" "İſK" ("K"))         ; İ and ſ do not match i and s
           ("é" "\303é\251" ("é"))       ; next to invalid bytes
           ("." "\303\251\303" ("é" "\303"))))
 

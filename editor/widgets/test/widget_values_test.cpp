@@ -106,7 +106,7 @@ TEST(sliders, places_and_values)
     }
     EXPECT_EQ(value_of_place({0, 100, 50, 0}, 200, 50), 25);
     EXPECT_EQ(value_of_place({0, 100, 10, 0}, 72, 0), 0);
-    // The last place gives the last value, although the slider is longer than its share.
+    // The last place of the slider gives the last value.
     EXPECT_GE(value_of_place({0, 100, 10, 0}, 72, 64), 90);
     EXPECT_EQ(value_of_place({0, 2147483647, 1, 0}, 100, 100), 2147483647);
 }

@@ -141,7 +141,7 @@ class OnDisplay(FolderTest):
         comments, whole = self.save(window)
         self.assertEqual(comments[1], "# min_x=-0.750000  a_rng=1.500000  max_x=0.750000")
         self.assertShown(window, whole)
-        # While another button is down, the pointer's coordinates are drawn over the picture.
+        # While the right button is down, the pointer's coordinates are drawn over the picture.
         before, (left, top) = self.screen.picture(window), self.screen.place(window)
         self.screen.point(left + 15, top + 30)
         self.screen.press(3)
@@ -189,7 +189,6 @@ class OnDisplay(FolderTest):
         self.assertEqual(comments[0], "# settle=256  dwell=256 delta=0.001000 cdelta=0.050000")
 
     def test_there_is_always_a_window(self):
-        # This mode draws only orbits.
         orbits_only = ["-T", "10", "-8", "1"]
         for arguments, keys in (
                 ([*orbits_only, "-p"], []),

@@ -35,8 +35,7 @@ class Bench(FolderTest):
 
     def test_reports(self):
         self.start_server()
-        # The shell must read this name as one word. The first converter fails, so the second one is
-        # used.
+        # The shell must read this name as one word.
         name = self.write("it's; exit 5 #.tga", b"P6\n2 1\n255\n\xff\x00\xff\x01\x02\x03")
         self.converter("convert", "exit 1\n")
         self.converter("tgatoppm", 'cat "$1"\n')

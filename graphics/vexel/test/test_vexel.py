@@ -81,8 +81,7 @@ class OnDisplay(FolderTest):
         comments, rows = pictures[0]
         self.assertEqual(comments[3], "# periodic forcing=001")
         self.assertEqual(self.picture("-W", "32", "-H", "24", "-f", "aabaab")[1], rows)
-        # If a and b are 2, the orbit stays where the map's derivative is 0. This gives the smallest
-        # possible exponent, -1074: 1074 whole turns of the colour wheel, so its first colour.
+        # For a = b = 2, the exponent is -1074. At whole numbers, the colours start again, so this is the first colour.
         self.assertEqual(rows[0][0], (0, 85, 255))
 
     def test_zoom_and_frames(self):
@@ -193,7 +192,7 @@ class OnDisplay(FolderTest):
 
     def test_an_interrupted_picture_goes_on(self):
         self.display()
-        # Six decimals can't distinguish this part from its neighbours.
+        # To continue this picture, the saved state needs more than six decimals.
         options = ["-W", "40", "-H", "30", "-S", "40000", "-a", "3.81234567891", "-w", "0.00000025",
                    "-b", "3.7", "-h", "0.00000025"]
         _, whole = self.picture(*options)

@@ -167,7 +167,7 @@ class ProxyVortad(unittest.TestCase):
             busy, other = [self.join(proxy, nexus, channel) for channel in (1, 2)]
             nexus.sendall(frame(1, data) + frame(2, b"now"))
             self.assertEqual(receive(other, 3), b"now")
-        # The proxy ends although a client is slow, so that the remote client can get a new proxy.
+        # The proxy ends although a client is slow.
         self.assertEqual(proxy.process.wait(5), 0)
         self.assertEqual(other.recv(1), b"")
         self.assertEqual(receive(busy, len(data)), data)

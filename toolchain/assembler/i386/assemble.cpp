@@ -126,8 +126,8 @@ static char* parse_mnemonic(char** line)
                 koda_bad("invalid character %s in opcode", output_invalid(*p));
                 return nullptr;
             }
-            // After a prefix, the scrubber may drop the blank between the mnemonic and its
-            // operands. Move the mnemonic over the blank before it, to make room for the NUL.
+            // After a prefix, the operands may follow the mnemonic without a blank. Move the
+            // mnemonic over the separator before it, to make room for the NUL.
             memmove(start - 1, start, size_t(p - start));
             p[-1] = '\0';
             *line = p;
@@ -167,8 +167,7 @@ static const templates* find_templates(char* mnemonic)
     auto find = [mnemonic] { return static_cast<const templates*>(hash_find(op_hash, mnemonic)); };
     if (const templates* exact = find())
         return exact;
-    // The table has all instructions for 64-bit integers. Don't read others, such as fistll, as a
-    // shorter name with a suffix.
+    // Don't read fistll, which does not exist, as fistl with a suffix.
     if (*mnemonic == 'f' && std::string_view(mnemonic).ends_with("ll"))
         return nullptr;
     char* last = mnemonic + strlen(mnemonic) - 1;

@@ -32,7 +32,7 @@ enum operand_type : uint32_t {
     ot_sreg3 = 0x1000000,    // fs, gs
     ot_acc = 0x2000000,
     ot_jump_absolute = 0x4000000, // written with a *
-    ot_abs8 = 0x8000000,          // constant displacements, which no template requires
+    ot_abs8 = 0x8000000,          // constant displacements
     ot_abs16 = 0x10000000,
     ot_abs32 = 0x20000000,
     ot_mmx = 0x40000000,

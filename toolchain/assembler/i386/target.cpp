@@ -267,8 +267,8 @@ void md_apply_fix3(fixS* fixup, offsetT value)
         case BFD_RELOC_8_PCREL:
         case BFD_RELOC_16_PCREL:
         case BFD_RELOC_32_PCREL:
-            // The linker subtracts the field's address, so undo the subtraction in the value. For a
-            // section symbol, add the address once more: the object library subtracts it too.
+            // The field's address was subtracted from the value, but the linker does that: add it
+            // back. For a section symbol, add it twice: the object library subtracts it too.
             value = wrapping_add(value, place);
             if ((symbol->bsym->flags & BSF_SECTION_SYM) && symbol->bsym->section->owner)
                 value = wrapping_add(value, place);

@@ -4,7 +4,7 @@ from koda_object import assemble, text_of
 
 # Statements, and the bytes that they produce.
 DATA = [
-    # Integers and expressions. If a value fits into four bytes, further bytes repeat its sign.
+    # Integers and expressions.
     (".byte 1, -1, 255, 'a, '\\n", "01ffff610a"), (".byte '\\0', '\\033', '\\0", "001b00"),
     (".short 0x1234; .long 1<<2+1", "341205000000"),
     (".long 2+3*4, -1>>28, 7!3, 10%3, 1<2, 3>>1, 0x", "0e0000000f000000ffffffff01000000ffffffff0100000000000000"),

@@ -36,7 +36,6 @@ CHOICES = [
     ("jcxz .+5", "67e302"), ("jecxz .+4", "e302"), ("loop .", "e2fe"), ("loopw .", "67e2fd"),
     ("call *%eax", "ffd0"), ("call *foo(,%eax,4)", "ff148500000000"), ("jmp *4(%eax)", "ff6004"),
     ("b: .space 126; jmp b", "00" * 126 + "eb80"), ("b: .space 127; jmp b", "00" * 127 + "e97cffffff"),
-    # 16-bit code.
     (".code16; movl %eax,%ebx; movw %ax,%bx; movw (%eax),%bx", "6689c3" "89c3" "678b18"),
     (".code16; jmp *%bx; jmp *%ebx; callw *%bx; loopl .; iret", "ffe3" "66ffe3" "ffd3" "67e2fd" "cf"),
     (".code16; jecxz .+5; jcxz .+4; call 4; ret", "67e302" "e302" "66e804000000" "66c3"),

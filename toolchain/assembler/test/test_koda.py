@@ -139,7 +139,7 @@ class Errors(unittest.TestCase):
     def test_unterminated_strings(self):
         result = assemble('.ascii "a\n nop\n')
         self.assertEqual((result.messages[1], result.status), ("a.s:2: Error: end of file in string: inserted '\"'", 1))
-        # The argument x ends after `a\`, whose backslash then escapes the closing quote of .ascii.
+        # x is `a\`. Its backslash escapes the closing quote of .ascii.
         result = assemble('.macro m x y\n.ascii "\\x"\n.endm\n m "a\\"b"\n')
         self.assertEqual((result.messages[-1], result.status), (
             "a.s:4: Error: Rest of line ignored. First ignored character valued 0x0.", 1))

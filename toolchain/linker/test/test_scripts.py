@@ -168,7 +168,7 @@ class Layout(Project):
                       self.tether("--oformat", "binary", "-T", "x.ld", "a.o")[2])
 
     def test_overlapping_sections(self):
-        # The sections are apart in the file but overlap in memory, unless one is loaded elsewhere.
+        # The sections overlap in memory, unless one is loaded elsewhere.
         self.compile(a=".globl _start\n_start: .skip 0x21\n.data\n.long 1")
         for place, messages in (": ", "tether: warning: section .data overlaps section .text at load address 0x500020\n"), \
                                (": AT (0x600000) ", ""), ("(OVERLAY) : ", ""):
@@ -177,7 +177,7 @@ class Layout(Project):
             self.link("-r", "-T", "x.ld", "a.o", "-o", "b.o")
 
     def test_memory_images_have_the_same_addresses_as_programs(self):
-        # The symbols of an ELF file serve to debug a kernel that was linked as a memory image.
+        # A memory image has no symbols, so it is debugged with those of the ELF file.
         function = ".globl %s\n%s: .cfi_startproc\n nop\n .cfi_endproc\n"
         self.compile(a=function % ("_start", "_start"), b=function % ("f", "f") + ".data\n.ascii \"here\"\n.long .")
         self.write("x.ld", "SECTIONS { .text 0x600000 : { *(.text) } .eh_frame : { *(.eh_frame) } .data : { *(.data) } }")
