@@ -372,14 +372,9 @@ static Lisp_Object clrhash(Lisp_Object x)
     return nil;
 }
 
-int hashtable_fullness(Lisp_Object table)
-{
-    return as<hashtable>(table)->fullness;
-}
-
 // (hashtable-fullness TABLE)
 // Return the number of keys in TABLE, without the key 0. Removed keys count until the table grows.
-static Lisp_Object hashtable_fullness_primitive(Lisp_Object x)
+static Lisp_Object hashtable_fullness(Lisp_Object x)
 {
     return box_int(table_argument(x)->fullness);
 }
@@ -429,7 +424,7 @@ constinit primitive hash_table_primitives[] = {
     {"puthash", puthash},
     {"remhash", remhash},
     {"clrhash", clrhash},
-    {"hashtable-fullness", hashtable_fullness_primitive},
+    {"hashtable-fullness", hashtable_fullness},
     {"maphash", maphash},
 };
 

@@ -11,7 +11,6 @@ bool is_hashtable(Lisp_Object x);
 Lisp_Object gethash(Lisp_Object key, Lisp_Object table, Lisp_Object default_value);
 Lisp_Object puthash(Lisp_Object key, Lisp_Object value, Lisp_Object table);
 Lisp_Object remhash(Lisp_Object key, Lisp_Object table);
-int hashtable_fullness(Lisp_Object table); // includes removed keys, until the table grows
 // FUNCTION must not change the table.
 void hashtable_map_c(void (*function)(Lisp_Object key, Lisp_Object value, void* data),
                      Lisp_Object table, void* data);
@@ -24,5 +23,5 @@ uint32_t hash_bytes(const void* bytes, int size);
 
 // For the collector: marks the entries that weak tables must keep. Returns whether it marked anything.
 bool weak_hashtables_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mark);
-// For the collector: removes all entries of weak tables that are not marked.
+// For the collector: removes from weak tables all entries with an unmarked key or value.
 void weak_hashtables_prune(bool (*is_marked)(Lisp_Object));

@@ -217,11 +217,6 @@ static Lisp_Object canonicalize(Lisp_Object list, Lisp_Object nil_means_not_pres
     return list;
 }
 
-Lisp_Object canonicalize_plist(Lisp_Object list, Lisp_Object nil_means_not_present)
-{
-    return canonicalize<false>(list, nil_means_not_present);
-}
-
 Lisp_Object canonicalize_lax_plist(Lisp_Object list, Lisp_Object nil_means_not_present)
 {
     return canonicalize<true>(list, nil_means_not_present);

@@ -24,6 +24,5 @@ void plist_store_unchecked(Lisp_Object* list, Lisp_Object property, Lisp_Object 
 bool plist_remove_unchecked(Lisp_Object* list, Lisp_Object property);
 Lisp_Object valid_plist_p(Lisp_Object plist);
 Lisp_Object check_valid_plist(Lisp_Object plist);
-Lisp_Object canonicalize_plist(Lisp_Object plist, Lisp_Object nil_means_not_present);
 Lisp_Object canonicalize_lax_plist(Lisp_Object plist, Lisp_Object nil_means_not_present);
 Lisp_Object destructive_alist_to_plist(Lisp_Object alist);
