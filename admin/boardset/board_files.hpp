@@ -22,7 +22,7 @@ struct bcfgfile {
 
 constexpr int MAXDRIVERS = 500;
 
-// The loaded files are before bcfgfileindex. The next entry is for the file that is being loaded.
+// The entry at bcfgfileindex is for the file that is being loaded. The loaded files are before it.
 inline std::array<bcfgfile, MAXDRIVERS> bcfgfiles;
 inline int bcfgfileindex = 0;
 

@@ -44,7 +44,7 @@ public:
         return take(run_length(is_word_character));
     }
 
-    // The last error that may have damaged an argument; empty if there is none.
+    // The last message about a character skipped in an argument; empty if there is none.
     const std::string& fault() const { return damage; }
 
     word_list arguments(argument_style style)

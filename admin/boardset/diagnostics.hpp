@@ -51,7 +51,8 @@ inline int OpGotError = 0;
 
 std::string text(const char* format, ...) FORMATTED(1);
 
-// Escapes bytes that could harm a terminal, as \r, \033 or \0: all except tabs and printable ASCII.
+// Replaces bytes that could harm a terminal with escapes like \r or \033. Keeps only tabs and
+// printable ASCII.
 std::string visible(const std::string& text);
 
 void open_log(const char* path);

@@ -12,5 +12,4 @@ int show_drivers();
 // Prints the value of a variable as one text, in a column headed by the variable's name.
 int show_variable(const std::string& index, const std::string& name, int width);
 
-// Prints the lines of a variable.
 int showlines(const std::string& index, const std::string& name);

@@ -9,6 +9,6 @@ int isaautodetect(const word_list& arguments);
 
 enum class firmware_change { install, modify };
 
-// Writes the settings from idinstall's or idmodify's arguments to the board. Also returns true if
-// the driver can't do this.
+// Writes the settings from idinstall's or idmodify's arguments to the board, if the driver can do
+// this. Returns false on errors.
 bool set_isa_firmware(const word_list& arguments, int index, int key, firmware_change change);

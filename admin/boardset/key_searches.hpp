@@ -10,7 +10,7 @@
 enum class key_kind { unclaimed, configured, backup };
 key_kind kind_of(const std::string& modname);
 
-// Returns the keys of an element, or nothing with an error.
+// Returns the keys of an element, or nothing after reporting an error.
 std::optional<std::vector<int>> keys_of_element(const std::string& element, key_kind kind);
 
 // Returns the first key of an element, or -1.

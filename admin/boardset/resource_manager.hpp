@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-// Waits up to RMtimeout seconds for other processes.
+// Waits up to RMtimeout seconds while another process uses the database.
 int OpenResmgr(int mode);
 
 // Keeps the database open while the object exists. Inside another session, uses that one. All

@@ -29,7 +29,8 @@ word_list all_lines(int index, int slot);
 std::optional<std::string> FindStringListText(const word_list& arguments,
                                               const std::string& prefix);
 
-// If an argument starts with prefix, an ISA parameter like "IRQ=", reports an error and returns 1.
+// If an argument starts with prefix, reports an error and returns 1. The prefix is that of an ISA
+// parameter, such as "IRQ=".
 int EnsureNotDefined(const word_list& arguments, const std::string& prefix);
 
 // Whether an argument sets any parameter of ISA boards. If one does, reports an error.

@@ -51,7 +51,6 @@ void find_bl_ino();
 std::string character_device_path(std::uint32_t device);
 std::string block_device_path(std::uint32_t device);
 
-// For the device cache file.
 enum cache_use { cache_for_reading = 1, cache_for_writing = 2 };
 
 bool read_dcache();

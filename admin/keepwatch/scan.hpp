@@ -1,4 +1,4 @@
-// Reads processes and their open files from kernel memory.
+// Reads processes and their open files from an image of kernel memory.
 
 #pragma once
 

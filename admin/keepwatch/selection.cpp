@@ -18,7 +18,7 @@ namespace {
 
 struct sfile {
     std::string name;             // shown in the NAME column
-    std::string file_system_name; // the device of a file system, shown after name; or empty
+    std::string file_system_name; // for a mount point: its device, shown after name; else empty
     std::uint32_t device;
     mode_t mode;
     bool is_plain;
@@ -32,7 +32,7 @@ struct named_process {
     bool found;
 };
 
-std::vector<sfile> Sfile; // newest first
+std::vector<sfile> Sfile; // in reverse order of the file arguments
 bool Procsrch;            // a file argument is the mount point of the process file system
 bool Procfound;           // a process has a file of the process file system open
 std::vector<named_process> Procfsid;
@@ -148,7 +148,7 @@ bool is_match(const sfile& named, int vnode_type)
     if (Lf->stream)
         return HaveCloneMaj && kernel::major_of(named.device) == CloneMaj && Lf->device_known &&
                kernel::major_of(Lf->device) == kernel::minor_of(named.device);
-    // The same part can be mounted elsewhere too; files open there do not keep this mount busy.
+    // A part of a file system can be mounted twice. Open files keep only their own mount busy.
     if (named.part && Lf->mount_directory)
         return Lf->mount_part && named.part->root == Lf->mount_part &&
                named.part->device == Lf->file_system &&

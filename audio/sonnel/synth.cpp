@@ -33,7 +33,8 @@ constexpr int window_half[257] = {
 #include "window.inc"
 };
 
-// The window's coefficients by output and age. They include the signs of d in the formula above.
+// The window's coefficients by output and age. They include the signs in the formulas for v at the
+// top of this file.
 struct Window {
     float factors[32][16];
 };

@@ -149,7 +149,7 @@ static Lisp_Object command_loop_entry()
     return call_lisp_0(symbols.command_loop_1);
 }
 
-// A timeout can start a command loop in the middle of a key sequence. Neither loop uses the keys of the other.
+// Needed at the start and end of a command loop, since a timeout can start one in the middle of a key sequence.
 static void forget_half_typed_keys()
 {
     console* c = selected_console_or_null();

@@ -61,8 +61,8 @@ void keep_event(Lisp_Object* variable, Lisp_Object event, const char* complaint)
 // ---- Keyboard macros (keyboard_macro.cpp)
 
 extern Lisp_Object executing_kbd_macro; // nil, or the string or vector that is being executed
-void kbd_macro_record_event(Lisp_Object event,
-                            console* c); // if a macro is being defined on C, and none executed
+// Adds EVENT to the macro that is being defined on C, if any, unless a macro is being executed.
+void kbd_macro_record_event(Lisp_Object event, console* c);
 void stop_defining_kbd_macro(console* c);
 void kbd_macro_next_event(Lisp_Object event);
 Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count);

@@ -314,7 +314,7 @@ static bool frames_remain_without(const console* c)
     __builtin_unreachable();
 }
 
-// Ends the editor, unless the user refuses. If FORCE is false, signals an error instead.
+// Returns only if the user refuses to end the editor.
 static void end_instead_of_removing_last_frames(bool force, bool from_io_error)
 {
     if (from_io_error)

@@ -50,7 +50,7 @@ struct console_type_ops {
     void (*device_mark_op)(device* d, mark_function mark) = nullptr;
     // Applies changes of the window size. Also takes the terminal back after the editor was stopped.
     void (*device_async_change_op)() = nullptr;
-    // 0 or less: not known.
+    // These return 0 or less if the value is not known.
     int (*device_pixel_width_op)(device* d) = nullptr;
     int (*device_pixel_height_op)(device* d) = nullptr;
     int (*device_mm_width_op)(device* d) = nullptr;

@@ -42,7 +42,7 @@ void poke_signal_event_pipe()
     if (!wakeup_pipe.exists)
         return;
     int saved = errno;
-    // If this fails, the pipe is full, and wakes the source anyway.
+    // If this fails, the pipe is full, which ends the wait anyway.
     [[maybe_unused]] ptrdiff_t written = write(wakeup_pipe.write_end, "", 1);
     errno = saved;
 }

@@ -150,7 +150,8 @@ static void before_command()
         make_selected_buffer_current();
 }
 
-// The region stays active after commands that ask for it. While the minibuffer is used, it does not change.
+// The region stays active after commands that ask for it.
+// While the minibuffer is used, regions of other buffers do not change.
 static void update_region()
 {
     Lisp_Object w = selected_window_or_nil();

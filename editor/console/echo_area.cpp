@@ -58,7 +58,7 @@ void echo_area_show(Lisp_Object frame, Lisp_Object string, Lisp_Object label)
     gc_protect guard(string);
     echo_area_clear(frame, label, true);
     echo_area_add_text(frame, nullptr, string, 0, -1, label);
-    // Without the library every message is a line of its own.
+    // Without the Lisp library, each message is a line on standard error.
     if (!is_defined(symbols.append_message))
         print_to_stderr("\n");
 }

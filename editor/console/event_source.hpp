@@ -14,7 +14,7 @@ struct event_source_ops {
     bool (*es_input_pending_op)(bool user_only);
     void (*es_next_event_op)(event* e); // blocks; a byte in the signal-event pipe wakes it
     void (*es_magic_event_op)(event* e);
-    int (*es_add_timer_op)(int64_t seconds, int microseconds); // an absolute time of day
+    int (*es_add_timer_op)(int64_t seconds, int microseconds); // when it ends, counted from 1970
     void (*es_remove_timer_op)(int id);
     void (*es_watch_console_op)(console* c);
     void (*es_unwatch_console_op)(console* c);

@@ -169,7 +169,7 @@ static void collect_entries(Lisp_Object key, Lisp_Object value, void* data)
     list = cons(cons(key, value), list);
 }
 
-// Returns ((KEY . BINDING) ...), a copy, since the table may change during its use.
+// Returns a copy of the map's entries, ((KEY . BINDING) ...): the caller may run Lisp that changes the map.
 static Lisp_Object entries_of(const keymap* map, bool sorted)
 {
     Lisp_Object list = nil;
@@ -203,7 +203,7 @@ static void for_each_key(Lisp_Object map, int modifiers, bool sorted, const Func
 }
 
 // (map-keymap FUNCTION KEYMAP &optional SORT-FIRST)
-// Call FUNCTION with each key that is bound in KEYMAP and its binding.
+// For each key bound in KEYMAP, call FUNCTION with the key and its binding.
 // With SORT-FIRST, sort the keys first.
 static Lisp_Object map_keymap(Lisp_Object function, Lisp_Object map, Lisp_Object sort_first)
 {

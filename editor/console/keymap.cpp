@@ -695,7 +695,7 @@ void keymap_create_global_maps()
 {
     register_static_root(&global_keymap);
     global_keymap = make_keymap(nil);
-    // In the global keymap, keys after ESC and meta keys are the same.
+    // `ESC-prefix' names the keymap that holds the global meta keys.
     Lisp_Object escape = make_keymap(symbols.esc_prefix);
     fset(symbols.esc_prefix, escape);
     keymap_store_with_modifiers(global_keymap, {box_int(modifier_meta * modifier_keymap_unit), 0},

@@ -50,14 +50,14 @@ void key_description_to_event(Lisp_Object specification, Lisp_Object event, bool
 bool event_matches_key(event* e, Lisp_Object specification);
 void fill_key_event(event* e, const key_data& key); // a key-press event of the selected console
 bool is_meta_prefix(const key_data& key);
-// Whether FIRST_KEY comes first. The order is: characters by code, keymaps for modifiers by bits, symbols by name.
+// Whether FIRST_KEY comes before SECOND_KEY. Characters come first, then keymaps for modifiers, then symbols.
 bool keymap_sort_compare(Lisp_Object first_key, Lisp_Object second_key);
 
 // ---- One keymap
 
 Lisp_Object resolve_keymap_binding(Lisp_Object binding);
 Lisp_Object keymap_lookup_one(Lisp_Object keymap, const key_data& key, bool accept_default);
-Lisp_Object sub_keymaps(keymap* map); // the cache, brought up to date
+Lisp_Object sub_keymaps(keymap* map); // a cached, sorted list of (KEY . KEYMAP)
 
 constexpr int modifier_keymap_unit = 65536;
 inline int modifiers_of_sub_keymap(Lisp_Object key) // 0: an ordinary key
@@ -80,7 +80,7 @@ template <class Function> Lisp_Object for_keymap_and_parents(Lisp_Object map, Fu
 std::vector<Lisp_Object> all_relevant_keymaps(Lisp_Object event_or_keys);
 Lisp_Object lookup_key_events(Lisp_Object event_chain, bool accept_default);
 Lisp_Object lookup_in_translation_map(Lisp_Object event_chain, bool use_key_translation_map);
-// If fewer than COUNT keys lead to a binding that is not a keymap, returns their number.
+// If fewer than COUNT keys are already a complete sequence, returns their number instead of a binding.
 Lisp_Object lookup_keys_in_keymap(Lisp_Object keymap, const key_data* keys, int count,
                                   bool accept_default);
 Lisp_Object key_binding(Lisp_Object keys, Lisp_Object accept_default);

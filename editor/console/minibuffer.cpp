@@ -223,7 +223,7 @@ static std::string_view text_of(Lisp_Object string)
     return {as_string(string).data, size_t(as_string(string).size)};
 }
 
-// The best match so far and how much of it all matches have in common.
+// The best match so far, and the size of the beginning that all matches share.
 struct common_start {
     Lisp_Object text, best = nil;
     int size = 0, count = 0;

@@ -343,8 +343,8 @@ constinit forwarded_variable next_event_variables[] = {
     // *Non-nil means that the window system's keyboard focus follows the mouse.
     // Then selecting a frame does not move the focus.
     {"focus-follows-mouse", focus_follows_mouse},
-    // Non-nil means that keys of other scripts are read as the Latin letters at the same places of the keyboard.
-    // Questions that are answered by one key bind this.
+    // Non-nil means that a typed letter that is not Latin is read as the Latin letter on the same key.
+    // Bind this to t while you ask a question that is answered by one key, such as y or n.
     {"x-latin-letters-wanted", latin_letters_wanted},
     // A list of events of the user to read before any others.
     {"unread-command-events", unread_command_events},

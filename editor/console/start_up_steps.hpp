@@ -38,7 +38,7 @@ void register_local_variables_console();
 void tty_device_init_signals();
 void create_terminal_console();
 
-// Only where there is a window system.
+// Only tessel.cpp uses these.
 void register_symbols_menubar();
 void register_variables_menubar();
 void register_variables_dialog();

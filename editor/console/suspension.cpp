@@ -62,10 +62,10 @@ static void show_frames(const console* c, bool visible)
 }
 
 // (suspend-console &optional CONSOLE)
-// Give the terminal CONSOLE back to the program that controls it.
-// Stop its `controlling-process', and hide its frames until `resume-console' is
-// called. If CONSOLE is the terminal where the editor was started, and no other
-// console is in use, do what `suspend-quill' does.
+// Let other programs use the terminal CONSOLE until `resume-console' is called.
+// Hide its frames, and stop its `controlling-process'. If CONSOLE is the
+// terminal where the editor was started, and no other console is in use, do
+// what `suspend-quill' does.
 static Lisp_Object suspend_console(Lisp_Object console)
 {
     ::console* c = resolve_console_arg(console);

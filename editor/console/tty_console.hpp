@@ -31,7 +31,7 @@ struct tty_capabilities {
 
 struct tty_console_data {
     int infd, outfd;           // the same unless the console is on standard input and output
-    Lisp_Object terminal_type; // its name
+    Lisp_Object terminal_type; // a string
     Lisp_Object controlling_process;
     int cursor_x, cursor_y;           // where the next output goes
     int real_cursor_x, real_cursor_y; // where the terminal's cursor is; -1: not known

@@ -75,8 +75,8 @@ static int put_collected(int character)
     return character;
 }
 
-// Pauses look like `$<5>'. The text before the first one does not go through tputs: it may end with a column that is
-// sent as `$', which tputs would take for part of the pause.
+// Pauses look like `$<5>'. The text before the first one does not go through tputs: it may end with a column number
+// that is sent as the character `$', which tputs would take for part of the pause.
 static void append_capability(tty_console_data* tty, const char* capability)
 {
     const char* pause = std::strstr(capability, "$<");
@@ -214,7 +214,7 @@ void tty_clear_line_end(const console* c)
     append_capability(tty, tty->can.clear_line_end);
 }
 
-// The terminal may be in any state now.
+// Without can.move_to, the cursor can only move from a known place, so assume the top left corner.
 static void forget_cursor(tty_console_data* tty)
 {
     tty->real_cursor_x = tty->real_cursor_y = tty->can.move_to ? -1 : 0;
@@ -282,7 +282,8 @@ bool tty_visible_bell(device* d)
     flush(tty);
     current_tty = tty;
     ospeed = short(tty->speed_code);
-    tputs(tty->can.visible_bell, 1, put_at_once); // the flash must begin before the pause
+    // The string can contain a pause. The flash must begin before it.
+    tputs(tty->can.visible_bell, 1, put_at_once);
     return true;
 }
 

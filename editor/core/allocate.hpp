@@ -40,7 +40,6 @@ Lisp_Object transient_marker(); // to be released with release_marker
 void note_marker_released();    // subtracts what make_marker added to bytes_consed_since_gc
 Lisp_Object new_extent_record();
 
-// These Lisp functions take a variable number of arguments.
 Lisp_Object list(int count, Lisp_Object* arguments);
 Lisp_Object vector(int count, Lisp_Object* arguments);
 Lisp_Object make_byte_code(int count, Lisp_Object* arguments);

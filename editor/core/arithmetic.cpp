@@ -88,7 +88,7 @@ Lisp_Object arith_accumulate(operation code, int count, Lisp_Object* arguments)
         Lisp_Object x = number_or_position(arguments[i]);
         if (is_float(x)) {
             if (!is_bitwise(code)) {
-                arguments[i] = x; // a debugger may have replaced it
+                arguments[i] = x; // x can be a debugger's value for a wrong argument
                 return accumulate_float(int32_t(total), i, code, count, arguments);
             }
             x = box_int(integer_or_position(x)); // signals an error for a float

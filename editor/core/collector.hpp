@@ -41,7 +41,7 @@ public:
 };
 template <class... Variable> gc_protect(Variable&...) -> gc_protect<sizeof...(Variable)>;
 
-// Protects the first `count' values of an array. Increase it while you fill the array.
+// Protects the first COUNT values of an array.
 class gc_protect_array {
     gc_protect_frame frame;
 
@@ -53,7 +53,6 @@ public:
     ~gc_protect_array() { gc_protect_chain = frame.next; }
     gc_protect_array(const gc_protect_array&) = delete;
     gc_protect_array& operator=(const gc_protect_array&) = delete;
-    int& count() { return frame.count; }
 };
 
 // At each collection, protects the current value of a global variable.
@@ -68,7 +67,7 @@ inline bool collection_is_due()
 }
 void make_collection_due();
 extern int gc_in_progress;
-extern int gc_forbidden;                             // no collection starts while it is set
+extern int gc_forbidden;                             // if set, collect_garbage() does nothing
 Lisp_Object restore_gc_forbidden(Lisp_Object saved); // an unwind handler
 
 void collect_garbage();

@@ -143,7 +143,7 @@ static Lisp_Object integerp(Lisp_Object x)
 }
 
 // (characterp OBJECT)
-// Return t if OBJECT is a character. Characters are integers.
+// Return t if OBJECT is a character. Every integer counts as one.
 static Lisp_Object characterp(Lisp_Object x)
 {
     return box_bool(is_integer(x));

@@ -126,7 +126,7 @@ constexpr int patience_seconds = 2;
 
 static bool remind_after(int seconds)
 {
-    itimerspec wait = {{0, 0}, {seconds, 0}}; // 0: never
+    itimerspec wait = {{0, 0}, {seconds, 0}}; // 0 seconds: stop the timer
     return reminder_exists && timer_settime(reminder, 0, &wait, nullptr) == 0;
 }
 

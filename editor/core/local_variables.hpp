@@ -16,7 +16,7 @@ extern constinit struct variable_operations {
 } operations;
 
 // Returns the value in B. For a native variable, this can be its forward record. SWAP_IN also caches
-// the value for B. Pass B's BINDING or nil, or set FIND_BINDING to have it looked up.
+// the value for B. BINDING is B's binding, or nil if B has none; with FIND_BINDING, it is looked up.
 Lisp_Object read_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, buffer* b,
                               bool swap_in, Lisp_Object binding, bool find_binding);
 void set_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, Lisp_Object value);

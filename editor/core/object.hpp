@@ -63,7 +63,8 @@ constexpr Lisp_Object box_char(unsigned char code)
 
 constexpr bool has_tag(Lisp_Object x, lisp_tag tag)
 {
-    return (x.word & 7U << tag_shift) == uint32_t(tag) << tag_shift; // shorter code than with tag()
+    // The compiler makes shorter code from this than from x.tag() == tag.
+    return (x.word & 7U << tag_shift) == uint32_t(tag) << tag_shift;
 }
 constexpr bool is_integer(Lisp_Object x)
 {

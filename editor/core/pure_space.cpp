@@ -190,7 +190,7 @@ static Lisp_Object copy_one_level(Lisp_Object x, std::vector<Lisp_Object*>& slot
         Lisp_Object plist = string.plist;
         if (is_cons(plist) && is_extent_info(car_of(plist)))
             plist = cdr_of(plist);               // constants have no extents
-        bool is_new = pure_bytes_used != before; // not a symbol's name, and not on the heap
+        bool is_new = pure_bytes_used != before; // else RESULT is a symbol's name or on the heap
         if (plist != nil && is_new) {
             as_string(result).plist = plist;
             slots.push_back(&as_string(result).plist);

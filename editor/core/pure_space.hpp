@@ -21,7 +21,7 @@ inline bool is_pure_object(Lisp_Object x)
 }
 
 Lisp_Object purecopy(Lisp_Object x);
-// If NO_COPY is true, these strings refer to TEXT, which must be static.
+// If NO_COPY is true, the new string uses TEXT itself, which must be static.
 Lisp_Object pure_string_from_bytes(const char* text, int length, Lisp_Object plist, bool no_copy);
 Lisp_Object pure_symbol_name_string(const char* text, int length, bool no_copy);
 Lisp_Object cons_in_pure_space(Lisp_Object car, Lisp_Object cdr);

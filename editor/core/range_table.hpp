@@ -1,4 +1,4 @@
-// Maps from integers to Lisp values, kept as ranges.
+// Range tables: ranges of integers, each with a Lisp value.
 #pragma once
 
 #include "core/object.hpp"

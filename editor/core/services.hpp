@@ -58,7 +58,7 @@ bool minibuffer_is_selected();          // the selected window is a minibuffer's
 Lisp_Object active_minibuffer_window(); // of the innermost minibuffer, or nil
 // The Nth (from 0) event in the vector KEYS that is not a key press, or nil.
 Lisp_Object nth_mouse_event_in_keys(Lisp_Object keys, int n);
-Lisp_Object discard_input();            // what was typed, but not read yet
+Lisp_Object discard_input();            // discards what was typed, but not read yet
 void reset_auto_save_keystroke_count(); // restarts the count of keystrokes until the next auto-save
 
 // A minibuffer that waits for an answer. This record is a local variable of the function that asks.

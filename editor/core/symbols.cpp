@@ -49,7 +49,8 @@ constinit record_type_pair lisp_symbol::type{{.type_name = "symbol",
 
 // ---- Finding names
 
-// Keep even the signed shift: these hashes decide the order in which `mapatoms' visits symbols.
+// Don't change the hashes: they decide the order in which `mapatoms' visits symbols.
+// For example, the second shift must stay signed.
 uint32_t obarray_hash(const char* name, int length)
 {
     uint32_t hash = 0;

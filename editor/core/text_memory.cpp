@@ -1,5 +1,5 @@
-// Buffer text in mappings. A circular list contains all of them; a small hash table of addresses finds most
-// without a search.
+// Keeps buffer text in memory mappings. A circular list contains all mappings; a small hash table of addresses finds
+// most of them without a search.
 
 #include "core/text_memory.hpp"
 

@@ -107,7 +107,7 @@ static int count_conses(Lisp_Object list)
     return before + in_circle;
 }
 
-// Each pass checks the unmarked conses again, since more elements may be marked by now.
+// The collector repeats this until nothing new is marked, because each marked object may keep others.
 bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mark)
 {
     bool marked_any = false;

@@ -21,7 +21,7 @@ struct font_instance : lcrecord_head {
 extern Lisp_Object null_color_instance; // the default colour of a terminal
 extern Lisp_Object null_font_instance;  // for faces whose font cannot be found
 
-// If the device has no colour or font of that name, both return nil or, if ERRB allows it, signal an error.
+// These return nil if the device has no such colour or font, or signal an error if ERRB allows it.
 Lisp_Object make_color_instance(Lisp_Object name, Lisp_Object device, errb_mode errb);
 Lisp_Object make_font_instance(Lisp_Object name, Lisp_Object device, errb_mode errb);
 

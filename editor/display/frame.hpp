@@ -100,7 +100,7 @@ void frame_icon_glyph_changed(Lisp_Object glyph, Lisp_Object property, Lisp_Obje
 
 // ---- Sizes (frame_size.cpp)
 
-// DELAY: change the size only after the frame's next redisplay.
+// DELAY: change the size only when the frame is next redisplayed.
 void request_frame_size(frame* f, int rows, int columns, bool delay);
 void request_frame_char_size(frame* f, int columns, int rows, bool pretend);
 void place_windows_beside_toolbars(frame* f);

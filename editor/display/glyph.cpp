@@ -402,8 +402,9 @@ constinit forwarded_variable late_glyph_variables[] = {
 
 constinit forwarded_variable display_table_variables[] = {
     // The display table: nil, or a vector of 256 elements, one for each character.
-    // A character, a string, a glyph or a vector of these is shown instead; nil leaves
-    // the character unchanged. This is a specifier; use `set-specifier' to change it.
+    // An element is what to show instead of its character: a character, a string, a glyph
+    // or a vector of these. If it is nil, the character is shown as usual.
+    // This is a specifier; use `set-specifier' to change it.
     {"current-display-table", value_kind::const_specifier, &current_display_table},
 };
 

@@ -33,7 +33,7 @@ struct text_line {
     bool return_hides_rest = false;
     bool octal_controls;
     int printable_from; // bytes from this value on are shown unchanged, like those of ASCII
-    bool shows_letters; // show letters of several bytes, and not each byte
+    bool shows_letters; // show letters of several bytes as letters, not byte by byte
     int start_column;
     int line_end_width; // of the truncation or continuation glyph
 
@@ -172,7 +172,7 @@ static void end_at_newline(text_line& t)
     if (t.hidden_indentation) {
         int shown = skip_indented_lines(t, t.next);
         if (shown > t.next) {
-            // If the last hidden line has no newline, no line follows it.
+            // If the last hidden line has no newline, no line follows: go past the end of the text.
             t.next = is_line_start(t.b, shown) ? shown : shown + 1;
             if (t.s.cursor == cursor_search::by_position && t.s.cursor_position < t.next)
                 t.s.cursor = cursor_search::next_rune;
@@ -225,8 +225,9 @@ static void end_when_full(text_line& t)
         t.rest->cursor = s.cursor == cursor_search::next_rune;
         s.cursor = cursor_search::ended;
     } else {
+        // If this character is partly visible, the truncation glyph stands for the text after it.
         if (s.pending->cur > 0)
-            ++s.position; // this character is partly visible: the glyph stands for the text after it
+            ++s.position;
         s.pending->clear();
         t.next = scan_to_newline_quiet(t.b, t.position, 1);
         if (t.next == t.b->zv_char && !is_line_start(t.b, t.next))

@@ -1,7 +1,7 @@
 // Shows glyphs of extents in the margins of a line.
 //
 // A margin has an outer area, as wide as `left-margin-width' or `right-margin-width', and an inner
-// area, which is the white space at that end of the text.
+// area, the white space between the outer area and the text.
 
 #include "display/face.hpp"
 #include "display/line_writer.hpp"

@@ -118,7 +118,7 @@ static void add_format_string(modeline_writer& m, Lisp_Object string, int maximu
     }
 }
 
-// Return the value for the buffer and console of the window, which may not be the selected ones.
+// Return the value for the buffer and console of the window, which need not be the selected ones.
 static Lisp_Object value_in_window(const modeline_writer& m, Lisp_Object symbol)
 {
     return symbol_value_in_context(symbol, as<buffer>(m.w->shown_buffer), console_of(frame_of(m.w)),

@@ -263,7 +263,7 @@ static bool output_text_line(const line_output& out, int start, int end, bool fo
         if (out.shown) {
             int next_shown;
             shown = locate_pixel_area(*out.shown, x, &next_shown);
-            if (wanted < 0 && next_shown > x) // a block of the old line may begin or end here
+            if (wanted < 0 && next_shown > x) // stop at the old line's next boundary too
                 next = std::min(next, next_shown);
         }
         next = std::min(next, end);

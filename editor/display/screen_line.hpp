@@ -92,7 +92,6 @@ struct screen_line {
     Dynarr<margin_glyph>* right_margin_glyphs;
 };
 
-// The rune with the text cursor, or null.
 inline const screen_cell* cell_with_cursor(const screen_line& line)
 {
     return line.cursor_rune < 0 ? nullptr : &(*(*line.block_list)[0].runes)[line.cursor_rune];

@@ -186,7 +186,6 @@ void release_window_scrollbars(window* w)
     release(&w->horizontal_scrollbar, &f->hscrollbar_pool);
 }
 
-// Free all scrollbars in the list at PLACE.
 static void free_scrollbars(const frame* f, window_scrollbar_record** place)
 {
     while (window_scrollbar_record* s = *place) {

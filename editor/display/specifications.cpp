@@ -348,7 +348,7 @@ Lisp_Object copy_specifier(Lisp_Object x, Lisp_Object destination, Lisp_Object l
     gc_protect guard(x, destination, tag_set);
 
     for_each_named_locale(locale, [&](Lisp_Object locale, locale_type type) {
-        // Read everything before writing: both may be the same specifier.
+        // Read everything before writing: the source may also be the destination.
         Lisp_Object specs = nil;
         Lisp_Object locales = locale == nil ? locales_of_type(s, type) : list_of_one(locale);
         for (; is_cons(locales); locales = cdr_of(locales)) {

@@ -22,7 +22,7 @@ static constinit struct {
         beginning_of_defun{"beginning-of-defun"}, scan_lists{"scan-lists"};
 } symbols;
 
-// Block comments are those with delimiters of two characters.
+// Block comments start with a delimiter of two characters.
 enum class text_context { none, string, comment, block_comment };
 enum class delimiter { none, starter_begun, starter_complete, ender_begun };
 

@@ -101,9 +101,9 @@ Lisp_Object delete_window(Lisp_Object window, Lisp_Object force);
 void make_window_caches(window* w);
 void bury_window(window* w); // marks W as deleted; call after W was removed from the tree
 void free_window_caches(window* w);
-void release_window_buffer(window* w);     // call before the window shows another buffer
-int point_of(window* w);                   // for the selected window: point of its buffer
-int window_point_position(window* w);      // from its marker, limited to the accessible region
+void release_window_buffer(window* w); // call before the window shows another buffer
+int point_of(window* w);               // point of W's buffer if W is selected, else W's own point
+int window_point_position(window* w);  // from its marker, limited to the accessible region
 void mark_window_tree_deleted(window* w);  // with its later siblings and all descendants
 void forget_deleted_last_window(frame* f); // replaces last_nonmini_win if it is deleted
 void window_cached_spec_changed(Lisp_Object specifier, window* w, Lisp_Object old_value);

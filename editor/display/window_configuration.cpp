@@ -169,7 +169,7 @@ static void save_buffer_state(saved_window_entry& entry, window* w)
     entry.start_at_bol = w->flags.start_at_bol;
 }
 
-// Save WINDOW, its later siblings and all their children from INDEX on. Return the next index.
+// Save WINDOW, its later siblings and all their children in the entries from INDEX on. Return the next free index.
 static int save_window_entries(window_configuration* c, Lisp_Object window, int parent, int index)
 {
     for (int previous = -1; window != nil; window = as<::window>(window)->next_sibling) {
@@ -388,8 +388,8 @@ static Lisp_Object end_restoration(Lisp_Object both) // (RESTORED . OLD)
 
 // (set-window-configuration CONFIGURATION)
 // Restore the windows to the state that CONFIGURATION describes.
-// `current-window-configuration' returns such an object. The buffer that
-// becomes current keeps its point unless another window becomes selected.
+// `current-window-configuration' returns such an object. If the
+// selected window stays the same, the buffer that becomes current keeps its point.
 Lisp_Object set_window_configuration(Lisp_Object configuration)
 {
     if (!is<window_configuration>(configuration))
@@ -425,7 +425,7 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     window_min_height = window_min_width = 1;
     bool new_minibuffer = keep_new_minibuffer(f);
     select_saved_window(c, f, next_current);
-    // Select the window first: if there is little room, this deletes windows, but not the selected one.
+    // If there is little room, request_frame_size deletes windows, except the selected one. So select first.
     if (new_minibuffer || rows != f->rows || cols != f->cols || place != place_of_windows(f))
         request_frame_size(f, rows, cols, false);
     return unwind_to_depth(depth);

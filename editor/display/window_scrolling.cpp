@@ -215,7 +215,8 @@ void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, e
     ::window* w = as<::window>(window);
     int old_point = point_of(w);
     w->flags.force_start = true;
-    // First scroll to point if it is out of view, but not if its line is only too tall for the window.
+    // If point is out of view, first scroll to it. But if its line is already the first, that line is taller than
+    // the window, and scrolling to it would not help.
     if (!position_visible_in_window(w, old_point) &&
         line_start_cache_seek(w, old_point, 0) != start_position(w))
         start_at_point(w, old_point);

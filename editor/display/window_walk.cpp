@@ -210,7 +210,7 @@ static void show_other_buffer(window* w)
                       other != nil ? other : get_buffer_create(string_from_zstring("*scratch*")));
 }
 
-// Skip the other windows of a frame that will be deleted.
+// Skip the remaining windows of F. The caller deletes F.
 void window_walk::leave_frame(frame* f)
 {
     while (last != nil && frame_of(as<window>(next)) == f) {
@@ -430,7 +430,7 @@ static Lisp_Object replace_buffer_in_all_windows(Lisp_Object buffer)
 void replace_buffer_in_windows(Lisp_Object buffer)
 {
     replace_buffer_in_all_windows(buffer);
-    // The walk skips minibuffer windows.
+    // The call above skips minibuffer windows.
     for_every_frame([buffer](frame* f) {
         window* w = f->minibuf_win == nil ? nullptr : as<window>(f->minibuf_win);
         if (!w || w->shown_buffer != buffer)

@@ -96,7 +96,8 @@ Only modes of `auto-mode-alist' count: others are for the user to choose, and co
   "Return the name for a buffer that visits the file NAME: that of the file without its directory."
   (let ((short (file-name-nondirectory name)))
     (cond ((string= short "") name)
-          ((memq (aref short 0) '(?\  ?*)) (concat "|" short)) ; such names are for buffers of programs
+          ;; Names that begin with a blank or * are for the editor's own buffers.
+          ((memq (aref short 0) '(?\  ?*)) (concat "|" short))
           (t short))))
 
 (defun create-file-buffer (name)

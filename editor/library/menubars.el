@@ -17,7 +17,8 @@
     (dolist (buffer (buffer-list))
       (let ((name (buffer-name buffer)))
         (unless (or (eq (aref name 0) ?\ ) (= (length result) buffers-menu-limit))
-          ;; The last element replaces %1. As the first element, a name of dashes would be a separator, and %% become %.
+          ;; The menu replaces %1 with the buffer's name. If the name itself stood there, "--" would be a separator, and
+          ;; "%%" would be shown as "%".
           (push (vector "%1" (list 'switch-to-buffer name) t (buffers-menu-label buffer)) result))))
     (nconc (nreverse result) items)))
 

@@ -33,7 +33,7 @@ After an error, as when a part is outside of a narrowed buffer, restore the text
         (changed (car pending-undo-list))
         (next (cdr (memq nil pending-undo-list))))
     (condition-case problem
-        ;; `primitive-undo' may stop before the end of the group, at the record of a saved text.
+        ;; `primitive-undo' may stop before the end of the group, at a record that the text was unmodified.
         (while (progn (setq pending-undo-list (primitive-undo 1 pending-undo-list))
                       (and (car pending-undo-list) (not (eq pending-undo-list next)))))
       (error

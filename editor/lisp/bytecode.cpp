@@ -317,8 +317,8 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
     };
 
     for (;;) {
-        // Simple instructions are executed here. The NUL after the text is an invalid opcode, so running past
-        // the end is detected.
+        // Simple instructions are executed here. The NUL after the byte codes is an invalid opcode, so running
+        // past the end is detected.
         const byte opcode = *pc++;
         switch (opcode) {
         case 0 ... 7:

@@ -174,7 +174,7 @@ static Lisp_Object list_documentation(Lisp_Object function)
 {
     Lisp_Object rest = cdr(cdr(function));
     Lisp_Object doc = car(rest);
-    // A number at the end of the body is what the function returns, not a reference.
+    // A number at the end of the body is what the function returns, not a reference to its documentation.
     return is_string(doc) || cdr(rest) != nil ? text_of(doc) : nil;
 }
 
@@ -408,7 +408,7 @@ static Lisp_Object substitute_command_keys(Lisp_Object x)
     check_string(x);
     const string text = text_of_string(x);
     string result;
-    Lisp_Object keymap = nil; // for the following commands
+    Lisp_Object keymap = nil; // set by \<MAPVAR>, used by each \[COMMAND] after it
     gc_protect guard(x, keymap);
     bool changed = false;
     for (size_t i = 0; i < text.size(); ++i) {

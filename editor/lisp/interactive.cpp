@@ -197,7 +197,7 @@ struct interactive_call {
     Lisp_Object* visible;   // the text of each argument for later prompts
     Lisp_Object* places;    // the function to record in the history instead of each value, or nil
     int index = 0;
-    int mouse_events = 0; // how many the letter e has used
+    int mouse_events = 0; // number of events already taken for the code letter e
     bool asked = false;
 
     void take(Lisp_Object argument) { arguments[index++] = argument; }
@@ -287,7 +287,7 @@ static void read_symbol(interactive_call& call)
 
 struct code_letter {
     char letter;
-    bool asks; // if so, the command is recorded in the history; false for numbers
+    bool asks; // records the command in the history; false for n and N, although they ask
     argument_reader read;
 };
 

@@ -223,7 +223,7 @@ static void resolve_function(compiled_function* f)
         f->instructions = purecopy(car_of(code));
         f->constants = purecopy(cdr_of(code));
     }
-    // While the library is being built in, documentation strings stay in their files.
+    // While the library is being built into the program, documentation strings stay in their files.
     Lisp_Object doc = compiled_function_doc_string(f);
     if (is_cons(doc) && !purify_flag)
         set_compiled_function_doc_string(f, read_reference(doc));
@@ -491,8 +491,8 @@ static void bind_output(Lisp_Object printflag)
 
 // (eval-buffer &optional BUFFER PRINTFLAG)
 // Evaluate all forms in BUFFER (default: the current one).
-// They act on the current buffer. If PRINTFLAG is non-nil, print their values to
-// this stream; see `prin1'.
+// They act on the current buffer.
+// PRINTFLAG is nil or a stream to print the values to; see `prin1'.
 static Lisp_Object eval_buffer(Lisp_Object object, Lisp_Object printflag)
 {
     object = object == nil ? current_buffer() : lookup_buffer(object, false);

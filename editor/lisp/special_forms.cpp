@@ -366,8 +366,8 @@ static Lisp_Object unwind_protect(Lisp_Object args)
 // (condition-case VAR BODYFORM &rest HANDLERS)
 // Evaluate BODYFORM; if it signals an error, evaluate the first of HANDLERS that names it.
 // Each handler is (CONDITION-NAME BODY...); instead of the name, it can have a
-// list of names or t. If VAR is not nil, it is bound to (ERROR-SYMBOL . DATA)
-// while BODY is evaluated.
+// list of names or t. In the handler, VAR is bound to (ERROR-SYMBOL . DATA),
+// unless VAR is nil.
 static Lisp_Object condition_case(Lisp_Object args)
 {
     Lisp_Object variable = car(args), rest = cdr(args);

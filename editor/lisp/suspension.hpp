@@ -4,7 +4,7 @@
 #include "core/errors.hpp"
 #include "lisp/catch.hpp"
 
-extern Lisp_Object errors_suspended; // t while errors are suspended
+extern Lisp_Object errors_suspended;
 
 // `signal' calls this while errors are suspended.
 [[noreturn]] void leave_suspended_call(Lisp_Object error_symbol, Lisp_Object data);

@@ -83,7 +83,7 @@ static bool is_missing_at_the_end(Lisp_Object file)
     return preparing_for_armageddon && access(name_text(file), F_OK) != 0;
 }
 
-// A negative saved size turns auto-saving off, unless it begins anew in another file.
+// If the saved size is negative, auto-saving is off, or begins anew in another file.
 static bool needs_auto_save(const buffer* b)
 {
     return !b->base_buffer && is_string(b->auto_save_file_name) && is_modified(b) &&
@@ -136,7 +136,7 @@ static void choose_files_for_notes()
 {
     if (gc_in_progress || as_symbol(symbols.auto_save_notes).function == unbound_marker)
         return;
-    // When the editor ends, `save-excursion' does not restore the current buffer.
+    // When the editor ends, the `save-excursion' in `auto-save-notes' does not restore the current buffer.
     Lisp_Object original = current_buffer();
     gc_protect guard(original);
     bool failed; // ignored: the other buffers are saved in any case
@@ -176,7 +176,7 @@ static bool auto_save_buffer(buffer* b, time_t started, bool all_saved)
     Lisp_Object saved = to_lisp(b), original = current_buffer();
     gc_protect guard(saved, original);
     make_buffer_current(b);
-    // A negative size makes the library choose another file, so that the longer text stays in the old one.
+    // A negative size makes the Lisp library choose another file, so that the longer text stays in the old one.
     if (disable_when_buffer_shrinks && preparing_for_armageddon && has_shrunk_a_lot(b))
         b->saved_size = box_int(-1);
     choose_auto_save_file(false);

@@ -1,4 +1,4 @@
-// The environment of subprocesses, and the directories that it names. Both are set at every start.
+// The environment of subprocesses, and the directories that it names. Both are set whenever the editor starts.
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"

@@ -299,7 +299,7 @@ void release_locks_of_modified_buffers()
 {
     for (Lisp_Object tail = buffer_name_list; is_cons(tail); tail = cdr_of(tail))
         unlock_buffer_if_modified(as<buffer>(cdr_of(car_of(tail))));
-    if (uses_superlock) // a signal has ended the program
+    if (uses_superlock) // a signal came while the superlock was held
         release_superlock();
 }
 

@@ -316,7 +316,7 @@ bool output_file::make_room(int64_t size)
     return false;
 }
 
-// Files in /proc take each write for a whole text, so short texts go out in one write.
+// Short texts go out in one write, because a file in /proc treats each write as a complete text.
 bool output_file::write(const void* data, size_t size)
 {
     constexpr size_t short_text = 65536;

@@ -13,7 +13,7 @@ bool is_mount_point(const char* path);
 class output_file {
     owned_descriptor directory{-1}, descriptor{-1};
     std::string name;    // in the directory, or the whole path
-    std::string beside;  // the name of the new file there, or empty
+    std::string beside;  // the new file's name in the directory, or empty
     std::string waiting; // text that is not written yet
     struct stat old = {}, state = {};
     bool in_place = false; // the old text is written over

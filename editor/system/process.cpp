@@ -281,7 +281,7 @@ static Lisp_Object start_process_internal(int count, Lisp_Object* arguments)
 // ---- The fields of processes
 
 // (process-id PROCESS)
-// Return the system's number of PROCESS.
+// Return the process ID of PROCESS.
 // For a network connection, return a pair (SERVICE . HOST).
 static Lisp_Object process_id(Lisp_Object x)
 {

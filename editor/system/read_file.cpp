@@ -70,7 +70,7 @@ static common_text compare_with_file(const file_read& file, int descriptor, int 
     int changes = b->text->modify_count, shorter = std::min(size, to - from);
     auto block = std::make_unique<unsigned char[]>(block_size);
     common_text common{0, 0};
-    // The quit check may run Lisp that changes the text. Then nothing is kept.
+    // The quit check may run Lisp that changes the text. Then no text counts as equal.
     auto changed = [&] {
         quit_check();
         return !b->live() || b->text->modify_count != changes;

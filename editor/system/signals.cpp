@@ -113,7 +113,7 @@ static void rearm_async_timer()
         return;
     timeval left = {0, 0};
     if (timer_queue_time_left(async_timer_queue, &left) && !timerisset(&left))
-        left.tv_usec = 1; // due already
+        left.tv_usec = 1; // it is due already, but 0 would stop the timer
     arm_interval_timer(left);
 }
 
@@ -241,7 +241,7 @@ static void run_due_async_timeout()
     timeval left;
     bool is_due = timer_queue_time_left(async_timer_queue, &left) && !timerisset(&left);
     int id =
-        is_due ? timer_queue_pop(&async_timer_queue) : 0; // else it was cancelled after the alarm
+        is_due ? timer_queue_pop(&async_timer_queue) : 0; // else the timeout has been cancelled
     rearm_async_timer();
     if (!is_due)
         return;

@@ -118,7 +118,7 @@ static Lisp_Object play_sound(Lisp_Object sound, Lisp_Object volume, Lisp_Object
 
 // (play-sound-file FILE &optional VOLUME DEVICE)
 // Check that the sound file FILE can be read.
-// Nothing here can play it.
+// The editor cannot play it.
 static Lisp_Object play_sound_file(Lisp_Object file, Lisp_Object volume, Lisp_Object)
 {
     check_string(file);
@@ -163,8 +163,7 @@ static Lisp_Object wait_for_sounds(Lisp_Object)
 }
 
 // (connected-to-nas-p &optional DEVICE)
-// Return t if sounds are played by a server on the network.
-// There is none.
+// Return nil: no server on the network plays sounds.
 static Lisp_Object connected_to_nas_p(Lisp_Object)
 {
     return nil;
@@ -192,7 +191,7 @@ constinit forwarded_variable sound_variables[] = {
     // Non-nil means to wait for each sound to end.
     // It has no effect on the bell.
     {"synchronous-sounds", synchronous_sounds},
-    // Non-nil means to play sounds only on the machine's own screen.
+    // Non-nil means to play sounds only if the display is on this machine.
     // It has no effect on the bell.
     {"native-sound-only-on-console", native_sound_only_on_console},
 };

@@ -5,6 +5,6 @@
 
 #include <cstdint>
 
-uint32_t time_halves(Lisp_Object time);         // (HIGH . LOW) or (HIGH LOW)
+uint32_t time_halves(Lisp_Object time);         // TIME is (HIGH . LOW) or (HIGH LOW)
 Lisp_Object time_to_lisp_pair(int64_t seconds); // (HIGH . LOW)
 Lisp_Object time_to_lisp_list(int64_t seconds); // (HIGH LOW)

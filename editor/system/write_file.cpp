@@ -42,7 +42,7 @@ static Lisp_Object cdr_less_than_cdr(Lisp_Object a, Lisp_Object b)
 
 // ---- What is written
 
-// Text of a buffer, or a string when START is one.
+// START is a string to write, or the position in the current buffer where the text to write begins.
 struct written_text {
     Lisp_Object start, end;
     Lisp_Object annotations; // ((POSITION . TEXT) ...): TEXT goes before POSITION

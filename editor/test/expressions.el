@@ -8,7 +8,7 @@
     (aset table ?\n (logior 12 (lsh 1 16)))
     (aset table ?\' 7)
     table))
-;; A table like that of Lisp: ; up to the end of the line, ' before expressions.
+;; A table like that of Lisp: a comment begins with ";", and "'" quotes an expression.
 (defvar lisp-table
   (let ((table (copy-syntax-table)))
     (aset table ?\; (logior 11 (lsh 128 16)))
@@ -141,7 +141,6 @@
   (setq seed (logand (+ (* seed 5129) 12345) 134217727))
   (% (/ seed 64) limit))
 
-;; The target depth 5000 is never reached. It only makes the second parse start anew.
 (check "a parse that continues from the last one gives the same state as a new one" nil
        (in-code c-table "f(a, \"b\\\\\", '/')\n/* c (\n */ [d] // e\n{\n}\n"
          (let ((steps (many 4000)) wrong)
@@ -153,6 +152,7 @@
                    (insert (aref "(){}\"'/*\\\n a" (pick 12)))))
              (if (= (pick 50) 0) (aset (syntax-table) ?a (pick 3)))
              (let ((end (point)))
+               ;; The target depth 5000 is never reached. It only makes the second parse start anew.
                (if (null (equal (parse-partial-sexp 1 end) (parse-partial-sexp 1 end 5000)))
                    (setq wrong (list end (buffer-substring)))))
              (setq steps (1- steps)))

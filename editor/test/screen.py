@@ -34,7 +34,6 @@ class Screen:
         self.ends = [0] * self.rows  # for each row, the column after the last written cell
 
     def write(self, data):
-        """Show DATA."""
         data = self.rest + data
         self.rest = b""
         at = 0

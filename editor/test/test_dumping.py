@@ -34,7 +34,7 @@ def file_without_bss():
 
 class Dumping(FolderTest):
     def dump(self, source="nil", **options):
-        """Make the undumped editor write "program", as in the build. The Lisp form SOURCE gives the file to copy from."""
+        """Let the undumped editor write "program", as in the build. SOURCE is dump-quill's second argument, in Lisp."""
         target = self.path("program")
         text = f"""(setq purify-flag nil)
             (define-function 'dump (symbol-function 'dump-quill))

@@ -373,7 +373,7 @@ class Session(SessionTest):
         self.type("C-s zzz", "Failing I-search: zzz")
         self.type("C-g", "\nI-search:")  # removes the part that was not found
         self.type("C-g", "Quit")
-        self.type("M-< C-s RET two RET =", "two=")  # search for a whole string
+        self.type("M-< C-s RET two RET =", "two=")  # not incremental
         self.type("M-< C-s M-p M-p RET +", "thr+*ee")  # search for an earlier string
         self.type("C-s 👍", "Failing I-search: 👍")  # its first byte is also that of M-p
 
@@ -513,7 +513,7 @@ class Session(SessionTest):
         self.type("M-< C-x ( M-% conut RET RET C-e y! C-x )", "conut,y!\n")
         for text in "one", "conut":
             self.type(f"C-x h C-w {text} M-< C-x e", f"{text}y!")
-        # A macro that ends with q handles one match each time.
+        # q leaves point after the match, so each run of the macro stops at the next one.
         self.type("C-x h C-w one one one M-< C-x ( M-% one RET 1 RET q C-x ) C-x e C-x e ?", "one one one?")
 
     def test_other_keys_answer_no_question(self):

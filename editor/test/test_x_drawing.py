@@ -71,7 +71,7 @@ class Drawing(OnPlainFrame):
         self.assertEqual(self.colors(0), {WHITE, BLACK})
         self.assertEqual(self.colors(14, 0, 2), {BLACK})
         navy, firebrick = 0x80, 0xb22222
-        self.assertLessEqual({navy, firebrick}, self.colors(0, 8, 40))  # the names of the buffer and its mode
+        self.assertLessEqual({navy, firebrick}, self.colors(0, 8, 40))  # in the names of the buffer and its mode
         for column in (8, 10):
             lines = self.cell(column, 0, 2)
             self.assertEqual([len(set(line)) for line in lines], [1] * self.height)

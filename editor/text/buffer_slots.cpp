@@ -32,7 +32,7 @@ static constinit struct {
 // ---- Modes
 
 // A buffer uses the default value until the variable is set in it, and again after kill-all-local-variables.
-// For such a slot, buffer_local_slot_modes holds its bit in local_flags instead of this 1.
+// In buffer_local_slot_modes, the slot's own bit of local_flags replaces this 1.
 constexpr int follows_default = 1;
 constexpr int own = 0; // each buffer has its own value; changing the major mode keeps it
 constexpr int of_major_mode =

@@ -36,7 +36,7 @@ static constinit struct {
 
 // ---- Checks
 
-// The value of SYMBOL in B. VARIABLE has its value in the current buffer.
+// Returns the value of SYMBOL in B. VARIABLE must be SYMBOL's value in the current buffer.
 static Lisp_Object value_seen_from(buffer* b, Lisp_Object variable, Lisp_Object symbol)
 {
     return b == current_buffer_record ? variable

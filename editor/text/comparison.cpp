@@ -1,4 +1,4 @@
-// Comparing characters and texts, and `format'.
+// Lisp functions that compare characters and texts, and the function `format'.
 
 #include "core/errors.hpp"
 #include "lisp/format.hpp"

@@ -19,7 +19,7 @@
 static locale_t utf_8_locale;
 
 // A cache of characters' properties. Bits 0 and 1 of an element are the number of columns plus 1. Bit 2 is set
-// for signs. The other bits are the character's code.
+// for characters that separate words. The other bits are the character's code.
 static constinit uint32_t known_characters[512]{};
 
 static bool whole_letters;

@@ -1,5 +1,5 @@
-// Letters outside ASCII. Text is bytes, but in UTF-8 locales two or more of them form a letter. letters.cpp
-// decides which; the C library determines how many columns they take.
+// Letters outside ASCII. In UTF-8 locales, each is two or more bytes of the text. The C library determines
+// how many columns a letter takes.
 #pragma once
 
 #include <string>
@@ -51,7 +51,7 @@ struct character {
     int bytes;
     char32_t code;
 };
-// Bytes outside ASCII that are not part of a letter have the codes damaged + BYTE.
+// The code of a BYTE outside ASCII that is not part of a letter is BYTE + `damaged'.
 constexpr char32_t damaged = 0x110000;
 constexpr char32_t code_of_byte(unsigned char byte)
 {

@@ -6,7 +6,7 @@
 // The text to find. For a backward search, its bytes are stored in reverse order.
 class literal_pattern {
 public:
-    // TRANSLATE (256 bytes, or null) is applied to the text before it is compared.
+    // TRANSLATE (256 bytes, or null) is applied to the searched text. WANTED must already be translated.
     literal_pattern(std::span<const unsigned char> wanted, const unsigned char* translate,
                     bool forward);
 

@@ -17,7 +17,7 @@ struct compiled_pattern {
     int32_t group_count;
     bool first_match_only; // false: the longest match
     bool ignores_case;
-    bool whole_letters; // each letter outside ASCII is one character; else text is bytes
+    bool whole_letters; // each letter outside ASCII is one character; false: each byte is one
     bool has_backrefs;
 
     // Show where a match may start. Bit N of FASTMAP[BYTE] is set if BYTE can be byte number N of a match,

@@ -159,7 +159,7 @@ class regexp_compiler {
     // ---- Sets
 
     struct character_set {
-        unsigned char map[32] = {};          // of bytes
+        unsigned char map[32] = {};          // one bit for each byte value
         std::vector<character_range> others; // ranges outside ASCII, for whole letters
     };
 
@@ -446,7 +446,7 @@ class regexp_compiler {
         return place;
     }
 
-    // Whether a repetition can keep all its bytes, because NEXT needs none that REPEATED matches.
+    // Whether a repetition of REPEATED never has to give back bytes, because NEXT cannot use them.
     bool ends_repetition(const unsigned char* next, const unsigned char* repeated) const
     {
         if (*next == rx_succeed)

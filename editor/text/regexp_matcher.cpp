@@ -331,8 +331,8 @@ int regexp_search::run_program(int start)
             break;
         case rx_try:
         case rx_enter: {
-            // The entry of rx_enter only records where the loop's first iteration starts. Its HIGH is
-            // below its LOW, so go_back() does not try it.
+            // The entry of rx_enter only records where the loop's first iteration starts. go_back() does
+            // not try it, because its highest offset is below its lowest one.
             int highest = *instruction == rx_try ? at.offset : at.offset - 1;
             pushed = push({jump_target(pattern->program, place), at.offset, highest, newest});
             place += jump_size;

@@ -6,14 +6,14 @@
 
 #include "text/syntax.hpp"
 
-// Operands are single bytes. Only an OFFSET has two, low byte first; it counts from the byte after it.
+// Operands are single bytes. Only an OFFSET has two, low byte first; it is relative to the next instruction.
 enum regexp_operation : unsigned char {
     rx_succeed, // the end of every program
 
     // These match one byte of text, except for longer literals (see takes_one_byte).
     rx_any,     // any byte except a newline
     rx_set,     // LENGTH, COUNT, a bitmap of LENGTH bytes, and COUNT ranges of letters
-    rx_not_set, // like rx_set
+    rx_not_set, // the same operands
     rx_word_char,
     rx_not_word_char,
     rx_syntax,     // CLASS

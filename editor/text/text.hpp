@@ -13,7 +13,7 @@
 
 using text_run = std::span<const unsigned char>;
 
-// The range [from, to). The second run is empty unless the gap divides the range.
+// A range of text. The second run is empty unless the gap divides the range.
 struct text_runs {
     text_run first, second;
 };

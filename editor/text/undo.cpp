@@ -452,7 +452,7 @@ static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
 constinit forwarded_variable undo_variables[] = {
     // The buffer of the last undo command.
     {"undo-buffer", undo_buffer},
-    // The records for the next undo command in `undo-buffer', if it follows directly.
+    // The records not yet undone. An undo command directly after another one continues with them.
     {"pending-undo-list", pending_records},
 };
 

@@ -1,5 +1,5 @@
 // Recording changes in `buffer-undo-list' (see its documentation in buffer_slots.cpp), and undoing them. Changes by
-// programs are not recorded, so undo leaves them alone.
+// subprocesses and timeouts are recorded only while a command waits for them.
 #pragma once
 
 #include "core/object.hpp"

@@ -76,5 +76,5 @@ struct letter_fonts;
 letter_fonts* new_letter_fonts(Display* display);
 void free_letter_fonts(letter_fonts* fonts);
 
-// Return the letters that match FONT. CELL: the width of all its characters; 0: they differ.
+// Return the letters that match FONT. CELL: the width of each character; 0: the widths vary.
 styled_letters& letters_matching(const device* d, const XFontStruct* font, int cell);

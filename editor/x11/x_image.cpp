@@ -120,7 +120,7 @@ static int pixel_count(const image_instance* i)
     return i->is_pixmap() && x_data(i) ? x_data(i)->pixel_count : 0;
 }
 
-// I is a copy that shares the bitmap's data. Give it a pixmap of its own.
+// The image I is a copy that shares the bitmap's data. Give it a pixmap of its own.
 static bool x_colorize_image_instance(image_instance* i, Lisp_Object foreground,
                                       Lisp_Object background)
 {
@@ -232,7 +232,7 @@ static Lisp_Object find_along_xbmlangpath(Lisp_Object name)
     return result;
 }
 
-// Return the directories in the user's resources, then the directory of the X libraries.
+// Return the directories in the user's resources, then the standard directory.
 static Lisp_Object default_bitmap_path()
 {
     Lisp_Object path = list_of_one(string_from_zstring("/usr/include/X11/bitmaps"));

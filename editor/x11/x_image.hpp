@@ -26,7 +26,7 @@ image_type x_choose_image_type(Lisp_Object instantiator, int mask,
                                std::initializer_list<image_type> types);
 void x_check_cursor_size(const image_instance* image, Lisp_Object instantiator, int width,
                          int height);
-// Make the image's pixmap and mask a mouse pointer. Signal an error if the server refuses.
+// Create a mouse pointer from the image's pixmap and mask. Signal an error if the server refuses.
 void x_make_cursor(image_instance* image, Lisp_Object instantiator, XColor foreground,
                    XColor background, unsigned hotspot_x, unsigned hotspot_y);
 
@@ -51,7 +51,7 @@ public:
     x_color_table(const x_color_table&) = delete;
     x_color_table& operator=(const x_color_table&) = delete;
 
-    void add(int red, int green, int blue); // bytes; allocates the closest available colour
+    void add(int red, int green, int blue); // 0 to 255; allocates the closest available colour
     void give_to(x_image_data* image);
 };
 

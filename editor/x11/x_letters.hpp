@@ -61,8 +61,8 @@ public:
     {
         return gap == 0 && pieces.cur == 1 && pieces[0].delta == 0 && characters.cur <= 255;
     }
-    // BACKGROUND: also paint the background, in the colour of GC. AREA clips the letters that FONT
-    // lacks; GC clips the others.
+    // BACKGROUND: also paint the background, in GC's background colour. AREA clips the letters that
+    // FONT lacks; GC clips the others.
     void draw(Drawable target, GC gc, const XColor& color, int x, int baseline, bool background,
               XRectangle area);
 };

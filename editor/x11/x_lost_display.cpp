@@ -191,7 +191,7 @@ static bool is_given_up(const device* d, std::chrono::steady_clock::time_point s
 }
 
 // Replaces the system's `poll', in which the X library waits for a server without a limit. To give
-// up, shut down the connection, which the library then treats as lost.
+// up, this function shuts down the connection, which the library then treats as lost.
 int poll_with_patience(pollfd* descriptors, nfds_t count, int timeout) asm("poll");
 int poll_with_patience(pollfd* descriptors, nfds_t count, int timeout)
 {

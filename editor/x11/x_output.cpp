@@ -129,7 +129,6 @@ void x_draw_text_cursor(window* w, int x, int y, int width, int height)
 }
 
 namespace {
-// Draws the parts of one line.
 struct line_painter {
     window* w;
     const screen_line& line;
@@ -245,7 +244,7 @@ static int font_number(const XFontStruct* font, Atom property, int otherwise)
                                                                               : otherwise;
 }
 
-// Draw a line through or below text. Y is its upper row.
+// Underline text or strike it out, with a line whose top is at Y.
 static void draw_rule(const line_painter& p, GC gc, int x, int width, int y, int thickness)
 {
     thickness = std::min(thickness, p.bottom - y);
@@ -372,7 +371,7 @@ void line_painter::draw_blank(const screen_cell& cell) const
         font = face(default_face_index).font_inst;
     const font_instance* f = as<font_instance>(font);
     cursor_band band(*this, f->ascent_px, f->height_px);
-    // Draw nothing beyond the rune: it would stay on the screen after the cursor has moved.
+    // Anything drawn beyond the rune would stay on the screen after the cursor has moved.
     x_draw_text_cursor(w, cell.x_pixel, band.top, std::min<int>(f->width_px, cell.pixel_width),
                        band.height);
 }

@@ -21,7 +21,7 @@ struct x_gc_request {
 GC x_get_gc(const device* d, const x_gc_request& request);
 unsigned long x_pixel_of_color(Lisp_Object color);
 
-// Return the background image for a face's value, or null.
+// INSTANCE is the value of a face's `background-pixmap'. Return null if it is not a picture.
 const image_instance* x_background_pixmap(Lisp_Object instance);
 
 // ---- Text (x_output.cpp)

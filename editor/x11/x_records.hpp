@@ -41,7 +41,7 @@ struct x_sticky_modifiers {
     unsigned add_mask = 0, down_mask = 0;
     KeyCode last_key = 0;
     Time release_time = 0;
-    bool was_used = false; // the next modifier to be released was pressed for the quit character
+    bool was_used = false; // the quit character was typed: ignore the next release of a modifier
 };
 
 // The shades of a background colour, for the edges of bevels.

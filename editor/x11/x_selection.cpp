@@ -176,7 +176,7 @@ static Lisp_Object x_fill_motif_clipboard(Lisp_Object limit)
         const frame* f = x_frame_of_window(d, owner);
         if (!f)
             return; // another program has just taken it
-        // Don't pass the text window: the toolkit would then answer its requests, not the editor.
+        // Don't pass the text window. The toolkit would then answer requests that the editor must answer.
         uint32_t time = time_in_entry(entry);
         unless_lost<x_motif_clipboard_copy>(d, XtWindow(x_data(f)->container), text, time);
         XSetSelectionOwner(data->display, data->selection.CLIPBOARD, owner, time);
@@ -316,7 +316,7 @@ static Lisp_Object stop_waiting_for_reply(Lisp_Object timeout)
     return nil;
 }
 
-// Return null if it is the reply that was awaited.
+// Return null if REPLY is the awaited one.
 static const char* complaint_about(const XSelectionEvent& reply)
 {
     if (awaited_reply.window == None)

@@ -205,7 +205,8 @@ static void x_remove_timeout(int id)
         }
 }
 
-static bool timer_was_last; // then processes come first, or slow timers would block them
+// After a timer, processes come before the next timer. Otherwise, slow timers would block them.
+static bool timer_was_last;
 
 static void take_completed_timer(event* e)
 {

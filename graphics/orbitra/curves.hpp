@@ -22,7 +22,7 @@ inline int found_arc;
 
 void forget_curves();
 
-// Adds the current point of the main picture, which is on the critical curve.
+// Adds the current point of the main picture to critical_curve.
 void add_critical();
 
 // Marks the current point if step n of its orbit, (X, Y), hits a target, such as the diagonal.
@@ -35,7 +35,7 @@ void set_arc(double X, double Y);
 void find_last_arc();
 void switch_arcs();
 
-// Shows the points. Each later call shows their next images.
+// Shows the points. Each later call shows them one step further along their orbits.
 void draw_images(critical_points& points, int color);
 int next_image_color();
 

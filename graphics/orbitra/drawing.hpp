@@ -50,5 +50,5 @@ void fillbar();
 void updtbar();
 void drawmap(const break_points& shown);
 
-// Also draw orbits in the window of the basins, the critical or the pre-critical curves.
+// Whether orbits are also drawn in the windows canvas, crijec and prejec.
 inline int orbit_in_basin, orbit_in_crit, orbit_in_precrit;

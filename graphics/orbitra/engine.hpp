@@ -48,7 +48,8 @@ struct band {
 };
 
 inline int numcolors, numfreecols, lowrange;
-inline band low_band, wheel_band; // `negative` swaps them; their last colours are not used
+// The two bands of the colour map, each without its last colour. `negative` swaps them.
+inline band low_band, wheel_band;
 void set_bands();
 
 inline point image(point z)

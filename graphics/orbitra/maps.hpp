@@ -21,7 +21,7 @@ struct map_entry {
     map_function map;
     map_function deriv; // the determinant and the trace
     const char* definition[2];
-    int shown; // how many parameters it has
+    int shown; // how many lines of parameters the information window shows
     parameters defparms;
     struct {
         double min_x, min_y, x_range, y_range, start_x, start_y;

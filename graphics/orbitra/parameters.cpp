@@ -98,7 +98,7 @@ static int random_bit()
 
 struct scene {
     int map = 8, p1 = 0, p2 = 1;
-    area plane, orbits; // without width and height, which depend on the screen
+    area plane, orbits; // without the size in pixels, which depends on the screen
     void (*change)() = nullptr;
 };
 

@@ -14,8 +14,8 @@
 #include <cstdlib>
 
 static int p_inc, q_inc; // pixels between neighbours; more than 1 in the first passes of order 4
-static bool first_leg;   // of the current L; orders 2 and 3 visit nested Ls
-static int numrows;      // the number of the current L, from 1
+static bool first_leg;   // orders 2 and 3 visit L shapes: the first leg, then the second
+static int numrows;      // the number of the current L shape, from 1
 
 static void place()
 {

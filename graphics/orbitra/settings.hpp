@@ -36,9 +36,9 @@ inline int start_x_given, start_y_given;       // the user gave the start point
 inline int randinit;                           // a random start point for each row
 inline int numeric;                            // derivatives from differences
 
-// What the main picture shows. 0: initial points of orbits. The other modes take pairs of the
-// parameters p1 and p2. 1: draws only the orbits. 2: shows exponents. 3: like 2, but each orbit
-// starts where the last one ended. 4: like 2, but orbits start at a critical point.
+// What the main picture shows. 0: initial points of orbits. 1: nothing; only orbits are drawn.
+// 2: exponents. 3: like 2, but each orbit starts where the last one ended. 4: like 2, but orbits
+// start at a critical point. Except for 0, the axes are the parameters with the numbers p1 and p2.
 inline int vexel = 2;
 inline int p1 = 0, p2 = 1;
 

@@ -9,7 +9,7 @@ struct plot_window {
     const char* icon;
     char close_key;
     area* shown = nullptr;     // null: the window shows text or colours
-    picture* pixmap = nullptr; // null: print draws the text again
+    picture* pixmap = nullptr; // null: print() draws the text again
     void (*print)() = nullptr;
     int* setting = nullptr; // a setting that is 1 while the window is shown
 
@@ -49,7 +49,8 @@ void Raise_Maps();
 
 void name_orbits();                       // gives the orbit window its title
 void place_orbits(int width, int height); // moves and resizes the orbit window
-void spread_orbits(int corner);           // makes the orbit window fill the screen from corner on
+// Moves the orbit window to (corner, corner), and makes it as large as the screen.
+void spread_orbits(int corner);
 
 void install_wheel(); // fills the colour map
 

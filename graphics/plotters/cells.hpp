@@ -14,7 +14,7 @@ bool cells_are_kept();
 // Fills in the colours of the cells whose numbers are in colors[].pixel.
 void query_cells(XColor* colors, int count);
 
-// Like query_cells(), but fills in the display's default colours.
+// Like query_cells(), but fills in the default colours.
 void query_default_cells(XColor* colors, int count);
 
 // Repaints the pictures from copies made at its creation, so nothing may be drawn while it exists.

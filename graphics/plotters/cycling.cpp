@@ -60,7 +60,7 @@ void DemoSpin(int start, int count, int delay, int cycles, bool until_event)
     for (int direction : {1, 0})
         for (int turn = 0; turn < count * cycles && !(until_event && XPending(dpy)); ++turn) {
             rotate(start, count, direction);
-            // Skip steps on slow displays, so that the animation takes no longer.
+            // If the display is slow, skip steps to finish on time.
             if (steady_clock::now() - begin > ++step * milliseconds(delay + 1))
                 continue;
             cells.write(count);

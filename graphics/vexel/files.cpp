@@ -98,7 +98,7 @@ static bool read_head()
     rectangle& s = shown;
     double unused;
     int x, y; // of the next pixel
-    // The upper bounds, a, b and numcolors are ignored, because they follow from other values.
+    // max_a, max_b, a, b and numcolors are ignored, because they follow from other values.
     return std::fscanf(f, " # width=%d height=%d", &width, &height) == 2 &&
            std::fscanf(f, " # settle=%d dwell=%d start_x=%lf", &settle, &dwell, &start_x) == 3 &&
            std::fscanf(f, " # min_a=%lf a_rng=%lf max_a=%lf", &s.min_a, &s.a_range, &unused) == 3 &&

@@ -14,7 +14,8 @@ struct rectangle {
 };
 
 inline rectangle shown;
-inline int aflag, bflag, wflag, hflag; // the user gave this value, so it stays when the map changes
+// Whether -a, -b, -w and -h were given. Their values in `shown` stay when the map changes.
+inline int aflag, bflag, wflag, hflag;
 
 inline int width = 256, height = 256;      // below 1: as large as the display
 inline int xposition = -1, yposition = -1; // below 0: in the middle

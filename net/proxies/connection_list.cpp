@@ -37,8 +37,8 @@ void ConnectionList::listen(const Multiplexor& mux)
         fd_set exceptional = connectionBits;
         fd_set writable;
         FD_ZERO(&writable);
-        // While the nexus is full, read nothing from clients. If both ends waited for room in it
-        // instead, they would wait forever.
+        // While the nexus is full, read nothing from clients. Don't wait here until it has
+        // room: its other end may be waiting until this end reads.
         const bool nexusIsFull = mux.nexusIsFull();
         for (const auto& action : actionList) {
             if (nexusIsFull && action->feedsNexus())

@@ -44,7 +44,6 @@ class ConnectionList {
 public:
     ConnectionList() { FD_ZERO(&connectionBits); }
 
-    // Whether select can watch this descriptor.
     static bool canWatch(int fd) { return fd < FD_SETSIZE; }
 
     void add(std::unique_ptr<SelectAction> action);

@@ -129,7 +129,7 @@ struct ProxyRecord {
     int vortaPort;
 };
 
-// The master.
+// The master: keeps the list of proxies and starts new ones.
 class KeeperServer {
 public:
     KeeperServer(Descriptor local, const sockaddr_un& address);
@@ -164,8 +164,8 @@ KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
 [[noreturn]] static void runProxy(const std::string& address, int output)
 {
     dup2(output, 1);
-    // This also closes the master's listener. If it stayed open here, runs could still
-    // connect to it after the master has ended.
+    // This also closes the master's listener. If it stayed open here, other runs of the program
+    // could still connect to it after the master has ended.
     cleanupFileDescriptors();
     setsid();
     const pid_t proxy = fork();
@@ -252,7 +252,8 @@ const ProxyRecord* KeeperServer::findProxy(const std::string& address) const
     return found == proxyList.end() ? nullptr : &*found;
 }
 
-// Whether the waiting process still exists. If it was killed, nobody reports the end of the proxy.
+// Whether the process that waits for the proxy still exists. Without it, nobody reports the end of
+// the proxy.
 static bool isWatched(const ProxyRecord& record)
 {
     return waitpid(record.pid, nullptr, WNOHANG) <= 0 && kill(record.pid, 0) == 0;

@@ -116,9 +116,9 @@ const char* atof_ieee(const char* text, char kind, LITTLENUM_TYPE* words)
     for (const ieee_format& format : formats) {
         if (kind != format.kinds[0] && kind != format.kinds[1])
             continue;
-        // Two littlenums more than the format has, for rounding.
         LITTLENUM_TYPE bits[12] = {};
         LITTLENUM_TYPE* low = bits + 5;
+        // The number has two littlenums more than the format, for rounding.
         FLONUM_TYPE number = {low, low + format.precision + 1, low - 1, 0, '+'};
         if (atof_generic(&text, &number) != 0) {
             invalid(format.precision, words);

@@ -47,7 +47,7 @@ void check_outputs(const std::vector<std::string>& sources)
         return std::filesystem::weakly_canonical(std::filesystem::absolute(name, problem), problem);
     };
     if (listing_file_name && place(listing_file_name) == place(out_file_name) &&
-        !std::filesystem::is_other(out_file_name, problem)) // such as /dev/null
+        !std::filesystem::is_other(out_file_name, problem)) // both may go to /dev/null
         koda_fatal("the listing would overwrite the object `%s'", out_file_name);
 }
 

@@ -88,7 +88,8 @@ static int size_of_jump_table(fragS* table, segT segment)
     return jumps ? md_short_jump_size + jumps * md_long_jump_size : 0;
 }
 
-// The size of a variable part that begins at END; NOW is its present size.
+// Returns the new size of FRAGMENT's variable part. END is the address after the fixed part, and
+// NOW is the present size.
 static int size_of_variable_part(fragS* fragment, segT segment, addressT end, addressT stretch,
                                  int now)
 {

@@ -88,7 +88,6 @@ struct raw_input {
 
     static constexpr int at_end = -1;
 
-    // Returns the next byte without consuming it.
     int peek()
     {
         if (from == end) {

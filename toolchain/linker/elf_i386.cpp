@@ -84,7 +84,8 @@ static void record_needed()
 }
 
 // Removes the first words of the global offset table, which only a dynamic linker needs. In static
-// programs, the library computes the offsets of indirect functions (ifuncs) as if they were absent.
+// programs, the library computes the offsets of indirect functions (ifuncs) as if these words were
+// absent.
 static void drop_words_of_dynamic_linker()
 {
     for (const input_statement* entry : file_chain) {

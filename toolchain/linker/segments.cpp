@@ -180,8 +180,8 @@ bool plan_segments()
 {
     if (!plans_headers())
         return false;
-    // The number of headers and the addresses may depend on each other. So that planning ends, the
-    // number can only grow after a few plans.
+    // The number of headers and the addresses may depend on each other. After a few plans, the
+    // number never shrinks, so that planning ends.
     constexpr int most_changes = 4;
     static int plans;
     program_headers = plan_headers();

@@ -7,7 +7,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
-static constexpr unsigned unassigned = ~0u; // the library will set it
+static constexpr unsigned unassigned = ~0u; // name_indx until the library sets it
 
 using literal_names = std::unordered_map<std::string_view, bfd_elf_version_expr*>;
 

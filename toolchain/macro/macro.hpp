@@ -43,7 +43,8 @@ void macro_init(bool alternate, bool mri, macro_evaluator expr);
 bool buffer_and_nest(const char* from, const char* to, sb& body, macro_line_source get_line);
 
 // Defines the macro whose operands begin at INDEX of LINE, and whose name is LABEL unless that is
-// empty. GET_LINE supplies the body. On success, NAME is the macro's name.
+// empty. GET_LINE supplies the body. Returns an error text, or nullptr after setting NAME to the
+// macro's name.
 const char* define_macro(int index, sb& line, const sb& label, macro_line_source get_line,
                          const char*& name);
 

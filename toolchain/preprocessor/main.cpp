@@ -133,7 +133,8 @@ int main(int argc, char** argv)
     }
     for (int i = optind; i < argc; ++i) {
         if (!new_file(argv[i])) {
-            // Keep the output: if names were swapped (`premac -o in.s out.s'), it is the source.
+            // Do not remove the output file: it is the source if the user swapped the names, as in
+            // `premac -o in.s out.s'.
             fprintf(stderr, "%s: Can't open input file `%s'.\n", program_name, argv[i]);
             return 1;
         }

@@ -25,7 +25,7 @@ extern bool had_end;           // the END of the current file was read
 extern FILE* outfile;
 extern sb label; // of the current line
 
-// Messages go to standard error, one per line, after the positions in the stack of inputs.
+// Each message is a line on standard error. It begins with the position in each open input.
 [[gnu::format(printf, 1, 2)]] void report_error(const char* format, ...);
 [[gnu::format(printf, 1, 2)]] void report_warning(const char* format, ...);
 [[gnu::format(printf, 1, 2), noreturn]] void fatal(const char* format, ...);
@@ -52,7 +52,7 @@ inline char at(const sb& text, int index)
     return index < text.len ? text.ptr[index] : 0;
 }
 
-// Whether a statement ends at INDEX, with the line or with a comment.
+// Whether INDEX is at the end of the line or at the start of a comment.
 bool at_end(const sb& line, int index);
 
 // The name at INDEX, or nothing.

@@ -410,7 +410,8 @@ static void change_base(int index, const sb& line, sb& out, bool characters)
         } else if (has_base(line, index)) {
             index = convert_based(index, line, out);
         } else if (is_immediate(line, index) && !(radix == 10 && is_digit(next))) {
-            // Not for $010 with radix 10: it stays as it is, and the assembler reads it as octal.
+            // A number after the $ is converted next. But with radix 10, $010 stays as it is,
+            // and the assembler reads it as octal.
             sb_add_char(out, c);
             ++index;
         } else if (starts_name(c)) {

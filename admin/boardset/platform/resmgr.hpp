@@ -22,7 +22,7 @@ constexpr int needs_type = 21; // an unknown parameter was named without its typ
 int RMopen(int mode);
 bool RMisopen();
 
-// The damaged file and line.
+// The file and line where RMopen() found damage.
 inline std::string damaged_place;
 
 // Writes all changes, unless keeps_changes is false. After an error, the old file is unchanged.

@@ -1,4 +1,4 @@
-"""The resource manager's keys: the machine's boards, and values from commands."""
+"""The resource manager has a key for each board. Commands read and set the values of a key."""
 
 import fcntl
 import time

@@ -42,7 +42,7 @@ def archive(members, index):
 
 
 def coff(executable=False, strings=b"a_name_beyond_eight\0", string_offset=4):
-    """COFF with text at 0x1000 and data at 0x2000; "data" begins with DATA."""
+    """COFF with text at 0x1000 and data at 0x2000. The symbol "data" is the address of DATA."""
     text, data = b"\x90" * 32, b"\0" * 8 + DATA
     optional = struct.pack("<2H6I", 0o413, 0, 32, 16, 0, 0x1000, 0x1000, 0x2000) if executable else b""
     start = 20 + len(optional) + 2 * 40

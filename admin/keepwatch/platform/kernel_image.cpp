@@ -26,7 +26,7 @@ namespace {
 // Linux has major numbers of 12 bits. The clone driver gets the first number above them.
 constexpr std::size_t clone_major = 4096;
 
-// The variables that the kernel symbols name, at the start of the memory.
+// The kernel variables that have symbols. The image starts with them.
 struct fixed_records {
     kernel::var v;
     address practive;
@@ -395,7 +395,7 @@ void image_builder::add_locks(address vnode, std::string_view information, int p
     }
 }
 
-// Returns the node for a link in a process's directory, or 0 if the link can't be read.
+// Returns the node of the file behind a link like /proc/1/cwd, or 0 if the link can't be followed.
 address image_builder::linked_file(int process, const char* name)
 {
     std::string path;

@@ -64,14 +64,12 @@ struct user {
     char command[256];
 };
 
-// The descriptor table has rows only for open descriptors, so each row contains the descriptor's
-// number.
 constexpr std::uint32_t descriptor_in_use = 0x2;
 
 struct descriptor {
     address file;
     std::uint32_t flags;
-    std::int32_t number;
+    std::int32_t number; // not always the row's index, because closed descriptors have no row
 };
 
 constexpr std::uint32_t open_for_reading = 0x1;
@@ -151,9 +149,9 @@ struct lock {
     std::int32_t unused;
 };
 
-// What vnode.data points to, by file system.
 constexpr std::uint64_t size_unknown = ~std::uint64_t{0};
 
+// vnode.data points to one of these records, from inode to snode.
 struct inode {
     std::uint64_t number;
     std::uint64_t size;

@@ -44,8 +44,8 @@ void mounted_paths::load_mounts(int process)
     if (fstatat(process, "ns/mnt", &name_space, 0) != 0 ||
         !name_spaces.insert(name_space.st_ino).second)
         return;
-    // The kernel reports the paths of open files as keepwatch sees them, so its mount points come
-    // first. A process with another root directory sees the same mounts at other paths.
+    // The kernel reports the paths of open files as keepwatch sees them, so keepwatch's own mount
+    // points come first. A process with another root directory sees the same mounts at other paths.
     if (name_spaces.size() == 1) {
         const int own = open("/proc/self", O_PATH | O_DIRECTORY | O_CLOEXEC);
         enter_mounts(own);
@@ -88,7 +88,8 @@ void mounted_paths::add_path(const mounted& mount, const std::string& path, addr
              std::string_view(path).substr(slash + 1));
 }
 
-// Returns the vnode of the directory PATH; "" means "/". Returns 0 if "/" is another mount.
+// Returns the vnode of the directory PATH in MOUNT, or 0 if PATH is "" (the root directory) and
+// MOUNT is mounted elsewhere.
 address mounted_paths::directory_node(const mounted& mount, std::string_view path)
 {
     std::string_view top = mount.facts.directory;

@@ -1,5 +1,5 @@
 // Decodes a small kernel memory file with kinds of files that the running machine can't produce.
-// This program is also the symbol file.
+// The kernel's symbols are read from this program's own file.
 
 #include "devices.hpp"
 #include "listing.hpp"
@@ -42,7 +42,7 @@ public:
             memory.put(std::uint64_t{0});
         memory.put(kernel::cdevsw{0});
         memory.put(kernel::cdevsw{0});
-        // Row 2 is the second record, because put() aligns these rows of four bytes to eight.
+        // A row has 4 bytes, but put() places records 8 bytes apart. So the second one is row 2.
         memory.at<kernel::cdevsw>(first_cells + 8 * cells + 8).name = memory.put_text("clone");
         set(cell_v, 10);
         set(cell_cdevswsz, 3);

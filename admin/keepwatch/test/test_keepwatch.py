@@ -266,7 +266,7 @@ class DeviceCache(Case):
                 harm()
                 self.assertIn(complaint, run_listing("r").stderr)
                 self.assertIn(complaint, run_listing("u").stderr)
-                # The text may differ from before: terminals come and go.
+                # The new cache may list other terminals than before, so only its form is checked.
                 self.assertRegex(contents().decode(), form)
                 self.assertNotIn(complaint, run_listing("r").stderr)
                 status = os.lstat(cache)

@@ -1,4 +1,4 @@
-// Replacing files. The functions below replace those of the C library; some record the calls.
+// Replacing files. The functions below are called instead of the C library's; some record the calls.
 
 #include "system/output_file.hpp"
 

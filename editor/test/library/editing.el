@@ -62,7 +62,7 @@
        ("a|e\314\201b" (forward-letter 1) "ae\314\201|b")
        ("ae\314\201\314\210|b" (backward-letter 1) "a|e\314\201\314\210b")
        ("a|e\314\201b" (delete-letter 1) "a|b")
-       ("ae\314\201|b" (delete-backward-letter 1) "ae|b") ; a mark is typed, and so deleted, on its own
+       ("ae\314\201|b" (delete-backward-letter 1) "ae|b") ; deletes only the mark, because marks are typed separately
        ("e\314\201|bc" (transpose-chars) "be\314\201|c")
        ("|\314\201\342\200\213a" (forward-letter 2) "\314\201\342\200\213|a")) ; a mark without a letter, and a character without width
 (check "texts are shortened and padded by letters and columns"

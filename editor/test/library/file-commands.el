@@ -103,7 +103,7 @@
                    (let ((other (point-marker)))
                      (revert-buffer t t)
                      (list (point) (marker-position other)))))
-               '(("xéé" . "éé") ("éaa" . "èaa")))) ; \303\251aa and \303\250aa
+               '(("xéé" . "éé") ("éaa" . "èaa")))) ; é and è begin with the same byte
 
 (check "after reverting, point is at the same text or, if that has changed, in the same line"
        '("yes " "here " "x = 1")
@@ -310,7 +310,7 @@
        '("old" ("No" "oldnew" t "MARK\noldnew") ("oldnew" "MARK\nother"))
        (let ((file-formats (list marked-format))
              (written (lambda () (let ((file-formats nil)) (file-text (concat folder "f"))))))
-         (in-visited-file "MARK\nMARS"   ; reverting must read MARK, although the text begins with MAR, too
+         (in-visited-file "MARK\nMARS"   ; MARS begins like MARK, but reverting must still read all of MARK
            (let ((file-formats nil)) (put-file "f" "MARK\nold"))
            (revert-buffer t t)
            (list (buffer-string)

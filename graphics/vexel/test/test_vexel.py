@@ -51,7 +51,7 @@ class OnDisplay(FolderTest):
         self.screen.wait_for(lambda: self.screen.is_idle(process), "finished picture")
 
     def picture(self, *arguments):
-        """Return the file of a finished picture."""
+        """Return the comments and the rows of a finished picture."""
         process, window = self.start("-o", "picture", *arguments)
         self.finish(process)
         self.screen.key_in(window, "q")
@@ -172,7 +172,7 @@ class OnDisplay(FolderTest):
             self.assertNotEqual(before, after)
             # Pixels that shared a colour still share one.
             self.assertEqual(len(set(zip(before, after))), len(set(before)))
-            self.screen.key_in(window, "w")  # wheel 15 has the same colours as wheel 16
+            self.screen.key_in(window, "w")  # from wheel 16 to 15, which has the same colours
             self.finish(process)
             self.assertEqual(sum(self.screen.picture(window), []), before)
 

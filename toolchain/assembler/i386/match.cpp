@@ -1,4 +1,4 @@
-// Chooses the form of an instruction that accepts the operands, and the operand size.
+// Chooses the form of an instruction by its operands, and then the operand size.
 #include "instruction.hpp"
 #include "target.hpp"
 

@@ -31,7 +31,7 @@ CHOICES = [
     # If the destination is not the top of the stack, compilers write fsub for the manual's FSUBR.
     ("fsub %st,%st(3)", "dce3"), ("fsubr %st,%st(3)", "dceb"), ("fsubrp %st,%st(1)", "dee9"),
     ("fadd %st,%st(2)", "dcc2"), ("fsub %st(3),%st", "d8e3"), ("fdivp %st,%st(1)", "def1"),
-    # After a jump, a number is the distance, not an address.
+    # A plain number in a jump is a distance, not an address.
     ("jmp 0x12", "eb12"), ("jmp 0x80", "e980000000"), ("jmp 0x1234", "e934120000"), ("jne 0x1234", "0f8534120000"),
     ("jcxz .+5", "67e302"), ("jecxz .+4", "e302"), ("loop .", "e2fe"), ("loopw .", "67e2fd"),
     ("call *%eax", "ffd0"), ("call *foo(,%eax,4)", "ff148500000000"), ("jmp *4(%eax)", "ff6004"),

@@ -19,8 +19,6 @@ def member(name, contents):
 
 
 class Project(FolderTest):
-    """A folder of its own for each test."""
-
     def read(self, name):
         with open(self.path(name), "rb") as file:
             return file.read()
