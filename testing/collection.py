@@ -65,7 +65,6 @@ class FolderTest(unittest.TestCase):
         return os.path.join(self.folder, name)
 
     def write(self, name, contents):
-        """Write a file of bytes or text, and return its path."""
         with open(self.path(name), "wb") as file:
             file.write(contents.encode() if isinstance(contents, str) else contents)
         return self.path(name)

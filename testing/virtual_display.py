@@ -151,7 +151,6 @@ class VirtualDisplay:
         return x.value, y.value
 
     def key_in(self, window, key, *modifiers):
-        """Press the key in this window."""
         self.XSetInputFocus(self.display, window, 1, 0)
         self.key(key, *modifiers)
 

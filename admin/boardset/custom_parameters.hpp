@@ -26,8 +26,8 @@ struct custom_choice {
     std::string scope; // BOARD, DRIVER, PATCH or GLOBAL
 };
 
-// Reads the choices for all custom parameters of a file from idinstall's arguments. Returns
-// nothing, with an error, if one is missing.
+// Returns the choices that idinstall's arguments make for the custom parameters of a file. If one
+// is missing, reports an error and returns nothing.
 std::optional<std::vector<custom_choice>> custom_choices(const word_list& arguments, int index);
 
 int show_custom_count(const std::string& index);

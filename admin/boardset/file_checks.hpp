@@ -4,7 +4,7 @@
 
 #include "board_files.hpp"
 
-// Assigns a value to a variable of the file being loaded, unless that is an error.
+// Sets a variable of the file being loaded, or reports an error.
 void DoAssignment(const std::string& name, const word_list& value);
 
 void check_version();

@@ -105,7 +105,7 @@ static bool may_probe(const std::string& ports, int key)
     return true;
 }
 
-// Returns false if probing is impossible.
+// Returns false if the resource manager fails.
 static bool probe(const verified_driver& driver, const std::string& ports,
                   std::vector<found_isa_board>& boards)
 {

@@ -31,7 +31,7 @@ bool showISAcurrent(const std::string& element, isa_parameters& found);
 // -1 on failure. Ignores the board with the given key, unless that is -1.
 int IsParam(int slot, const std::string& value, int key);
 
-// Counts the boards with a driver type. Returns -1 on failure.
+// Counts the boards with the given driver type. Returns -1 on failure.
 int resgetcount(const std::string& type);
 
 // Counts the boards that use the memory of ODI drivers. Returns -1 on failure.

@@ -4,5 +4,5 @@
 
 #include "values.hpp"
 
-// The arguments are the board's element and settings as NAME=value.
+// The first argument is the board's element. The others are settings: NAME=value.
 int idmodify(const word_list& arguments);

@@ -13,10 +13,10 @@ struct column {
 void StartList(std::vector<column> columns);
 void AddToList(std::vector<std::string> values);
 
-// For front ends, prints the collected list or the pending errors. Then clears both. The command loop
-// calls it after every command.
+// For front ends, prints the collected list or the pending errors. Then clears both. The command
+// loop calls it after every command.
 void EndList();
 
-// Adds the empty list { } for front ends, which wait for one. Returns false in other modes, where
-// the caller can print a message instead.
+// Front ends wait for a list: for them, adds the empty list { } and returns true. For users,
+// returns false: the caller can print a message.
 bool add_empty_list();

@@ -48,7 +48,7 @@ std::string value_at(const char* operation, int key, const std::string& paramete
 // All keys of the open database.
 std::vector<int> all_keys();
 
-// Returns the machine's buses, or -1 on failure.
+// Returns the machine's buses as a set of bus_bit values, or -1 on failure.
 int getbustypes();
 
 // Sets the kernel's print level for network drivers.

@@ -31,7 +31,7 @@ int TurnOnSdevs(const std::string& directory);
 // Adds the module in a directory to the link kit, or updates it there. Returns 0 on success.
 int idinstalldriver(const std::string& directory, const std::string& module);
 
-// Installs the package for a driver's first board.
+// Installs the driver's package. This is needed only for the driver's first board.
 bool DoDSPStuff(installation& install);
 
 // Installs the modules that the driver needs.

@@ -1,5 +1,5 @@
 // dabber changes a few bytes of a file, or of the running kernel, at symbols or numeric addresses.
-// It writes nothing unless the old words of all requests match.
+// Each request gives the words expected at its address. If any differ, dabber writes nothing.
 
 #include "arguments.hpp"
 #include "compare.hpp"

@@ -130,7 +130,7 @@ void require_symbols(const object_view& object)
         throw symbol_error{"", object.symbols_error};
 }
 
-// Locates each symbol that the archive's index lists, and marks the others as unindexed.
+// Locates the requested symbols that the archive's index lists; marks the others as unindexed.
 void resolve_indexed(int descriptor, Elf* archive, std::vector<patch_request>& requests)
 {
     size_t count;

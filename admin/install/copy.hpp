@@ -20,6 +20,6 @@ struct copy_settings {
 int copy_to_destination(const std::string& source, const std::string& destination,
                         const copy_settings& settings);
 
-// Like copy_to_destination(), but keeps the source's name, in this directory.
+// Like copy_to_destination(), but copies into the directory, and keeps the source's name.
 int copy_into_directory(std::string source, const std::string& directory,
                         const copy_settings& settings);

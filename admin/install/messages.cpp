@@ -15,8 +15,8 @@ void report_error(int status, int error_number, const char* format, ...)
     if (vasprintf(&message, format, arguments) < 0)
         message = nullptr;
     va_end(arguments);
-    // One write per message: several installations may share a terminal or log.
     std::fflush(stdout);
+    // One write per message: several installations may share a terminal or log.
     std::fprintf(stderr, "%s: %s%s%s\n", program_name, message != nullptr ? message : format,
                  error_number != 0 ? ": " : "",
                  error_number != 0 ? std::strerror(error_number) : "");

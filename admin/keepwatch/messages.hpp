@@ -1,4 +1,5 @@
-// Prints messages to standard error, after the program's name. Also ends the program.
+// Functions that print messages or end the program. Messages go to standard error, after the
+// program's name.
 
 #pragma once
 

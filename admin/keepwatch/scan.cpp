@@ -358,7 +358,7 @@ void alloc_lproc(int pid, int pgrp, int ppid, uid_t uid, const char* command, un
     Lp = &Lproc.back();
 }
 
-// Whether -d lists the descriptor, by its displayed text or its number.
+// Whether the user named the descriptor with -d, by its displayed text or its number.
 static bool is_listed_descriptor(const char* text, int number)
 {
     if (Fdl.names.empty() && Fdl.ranges.empty())

@@ -86,8 +86,8 @@ inline std::vector<std::string> Fsinfo; // file system types; the first one is n
 void initialize();
 void gather_proc_info();
 
-// Copies a record from kernel memory. Returns 0, 1 after a short read, or -1 if the address is
-// invalid.
+// Copies a record from kernel memory. Returns 0 on success, 1 after a short read, and -1 if the
+// address is invalid.
 int kread(kernel::address from, void* to, std::size_t length);
 
 template <typename Record> bool read_record(kernel::address from, Record& record)

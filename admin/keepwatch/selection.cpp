@@ -55,7 +55,8 @@ void enter_file_systems(const std::vector<const mount_record*>& matches)
     }
 }
 
-// Returns the process that a path in /proc names, or 0 for any other file.
+// Returns the process that a path in /proc names, or 0 for any other file. If /proc itself was an
+// earlier argument, always returns 0.
 int process_of_path(const std::string& path, std::uint32_t device)
 {
     if (Procsrch)

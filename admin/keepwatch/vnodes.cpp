@@ -1,4 +1,4 @@
-// If a read fails, the file is still listed, with an error message as its name.
+// If kernel memory cannot be read, the file is still listed, with an error message as its name.
 
 #include "vnodes.hpp"
 
@@ -516,7 +516,7 @@ void finish_local_socket(const kernel::local_socket& socket)
     Lf->stream = false;
 }
 
-// Returns false if the file's record is complete: for Internet sockets, and after errors.
+// Returns false if enter_node() must not be called: for Internet sockets, and after errors.
 bool read_node(address place, node& file)
 {
     if (!place) {

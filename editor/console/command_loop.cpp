@@ -193,7 +193,7 @@ static Lisp_Object end_recursive_edit(Lisp_Object buffer_or_nil)
 
 // (recursive-edit)
 // Let the user edit until a command throws to `exit'.
-// If it throws t, quit.
+// If it throws t, signal `quit'.
 static Lisp_Object recursive_edit()
 {
     Lisp_Object w = selected_window_or_nil(), buffer = current_buffer();

@@ -156,7 +156,7 @@ struct console_type_ops {
     bool (*scrollbar_keep_thumb_op)() = nullptr;
     void (*scrollbar_free_op)(window_scrollbar_record* s) = nullptr;
     void (*scrollbar_release_op)(window_scrollbar_record* s) = nullptr;
-    // Required for scrollbars, like scrollbar_update_values_op and scrollbar_update_status_op.
+    // Required for scrollbars. So are scrollbar_update_values_op and scrollbar_update_status_op.
     void (*scrollbar_create_op)(window* w, bool vertical, window_scrollbar_record* s) = nullptr;
     void (*scrollbar_width_changed_op)(Lisp_Object specifier, frame* f,
                                        Lisp_Object old_value) = nullptr;

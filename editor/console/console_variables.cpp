@@ -14,8 +14,8 @@ console* console_defaults;
 slot_family console_slot_family;
 static Lisp_Object defaults_root; // protects console_defaults from the collector
 
-// With `always_local', each console has its own value. With `follows_default', it has the default until its variable
-// is set. The 1 is the variable's bit in console.local_flags.
+// `always_local': each console has its own value. `follows_default': a console has the default value until the variable
+// is set there. The 1 is the variable's bit in console.local_flags, so another such variable needs another bit.
 constexpr Lisp_Object always_local = box_int(-1), follows_default = box_int(1);
 
 constinit console console_local_slot_modes = [] {

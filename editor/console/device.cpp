@@ -1,4 +1,4 @@
-// Devices: the record, which ones are selected, making and deleting them.
+// The device record, and how devices are made, selected and deleted.
 
 #include "console/device.hpp"
 
@@ -277,7 +277,7 @@ static Lisp_Object device_baud_rate(Lisp_Object device)
 }
 
 // (set-device-baud-rate DEVICE RATE)
-// Set the assumed speed of the line to DEVICE to RATE bits per second.
+// Assume that the line to DEVICE transmits RATE bits per second.
 // Return RATE.
 static Lisp_Object set_device_baud_rate(Lisp_Object device, Lisp_Object rate)
 {

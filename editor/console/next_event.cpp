@@ -349,7 +349,7 @@ constinit forwarded_variable next_event_variables[] = {
     // A list of events of the user to read before any others.
     {"unread-command-events", unread_command_events},
     // An event of the user to read before others, or nil.
-    // `unread-command-events' holds any number.
+    // `unread-command-events' can hold several events.
     {"unread-command-event", unread_command_event},
     // A hash table that maps typed keys to the keys to read in their place.
     // Each is a character or the symbol of a function key.

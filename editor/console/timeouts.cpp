@@ -71,7 +71,7 @@ int schedule_timeout(int64_t milliseconds, int64_t resignal_milliseconds, Lisp_O
     return timeout.id;
 }
 
-// Takes the timeout whose FIELD is ID off its list; nil when there is none.
+// Removes the timeout whose FIELD is ID from its list. Returns it, or nil if there is none.
 static Lisp_Object take_timeout(int32_t pending_timeout::*field, int id, bool async)
 {
     for (Lisp_Object* link = async ? &async_timeout_list : &timeout_list; *link != nil;
@@ -140,8 +140,8 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object, bool async)
 {
     const char* warning_text =
         async ? "Error in asynchronous timeout callback" : "Error in timeout callback";
-    bool region_stays =
-        zquill_region_stays; // the callback must not change the running command's value
+    // The callback must not change the value that the running command has set.
+    bool region_stays = zquill_region_stays;
     int depth = binding_depth();
     bind_change_author(change_author::program);
     Lisp_Object value = call_lisp_1_trapping_errors(warning_text, function, object);

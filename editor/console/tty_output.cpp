@@ -75,8 +75,8 @@ static int put_collected(int character)
     return character;
 }
 
-// Pauses look like `$<5>'. The text before the first one does not go through tputs: it may end with a column number
-// that is sent as the character `$', which tputs would take for part of the pause.
+// Pauses look like `$<5>'. The text before the first one may end with a `$' that stands for a column number. tputs
+// would take this for part of the pause, so that text is copied here.
 static void append_capability(tty_console_data* tty, const char* capability)
 {
     const char* pause = std::strstr(capability, "$<");
@@ -236,7 +236,8 @@ static void send(tty_console_data* tty, const char* capability)
         append_capability(tty, capability);
 }
 
-// Asks the terminal to mark pasted texts (tty_input.cpp). Terminals that use ESC [ ignore unknown sequences.
+// Sends SEQUENCE, which starts or stops the marking of pasted texts (tty_input.cpp). Only terminals that use ESC [
+// get it, because they ignore sequences that they do not know.
 static void send_paste_mode(tty_console_data* tty, const char* sequence)
 {
     if (tty->can.move_to && std::strncmp(tty->can.move_to, "\033[", 2) == 0)

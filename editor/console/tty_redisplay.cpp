@@ -1,5 +1,5 @@
-// Drawing lines on a terminal. One cell of the screen is one pixel, and a line's row is above its
-// baseline.
+// Drawing lines on a terminal. One cell of the screen counts as one pixel. The row of a line is its
+// baseline_y - 1.
 
 #include "console/tty_console.hpp"
 #include "core/errors.hpp"

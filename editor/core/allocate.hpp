@@ -54,7 +54,7 @@ void release_marker(marker* m);
 Lisp_Object new_string_uninitialized(int length);
 Lisp_Object string_from_bytes(const char* bytes, int length);
 Lisp_Object string_from_zstring(const char* text);
-// Like the two functions above. The names tell where the text comes from: the system, or messages in the code.
+// Like the two functions above. The names tell where the text comes from.
 inline Lisp_Object string_from_external_bytes(const char* bytes, int length)
 {
     return string_from_bytes(bytes, length);

@@ -41,7 +41,6 @@ public:
 };
 template <class... Variable> gc_protect(Variable&...) -> gc_protect<sizeof...(Variable)>;
 
-// Protects the first COUNT values of an array.
 class gc_protect_array {
     gc_protect_frame frame;
 

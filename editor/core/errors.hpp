@@ -47,7 +47,7 @@ extern constinit struct predicate_symbols {
 [[noreturn]] void signal_wrong_type(Lisp_Object predicate, Lisp_Object value);
 // Signals an error until a debugger returns a value that satisfies PREDICATE. Returns that value.
 Lisp_Object signal_wrong_type_continuable(Lisp_Object predicate, Lisp_Object value);
-// Signals an error and returns the debugger's value. The caller must test it: PREDICATE need not be a function.
+// Signals an error and returns the debugger's value. PREDICATE is not called: the caller must test the value.
 Lisp_Object signal_wrong_type_for_test(Lisp_Object predicate, Lisp_Object value);
 [[noreturn]] void signal_args_out_of_range(Lisp_Object object, Lisp_Object index);
 [[noreturn]] void signal_args_out_of_range_3(Lisp_Object object, Lisp_Object start,

@@ -97,7 +97,7 @@ static void* move_break(ptrdiff_t increment)
     char* previous = arena_break;
     arena_break += increment;
     touched_end = std::max(touched_end, arena_break);
-    // Keep some pages, because the end of the heap moves often.
+    // Give back pages only when there are many, because the end of the heap moves often.
     if (touched_end - arena_break >= 4 << 20) {
         int error = errno;
         madvise(arena_break, size_t(touched_end - arena_break), MADV_DONTNEED);

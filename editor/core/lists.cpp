@@ -811,7 +811,7 @@ Lisp_Object reverse(Lisp_Object list)
 }
 
 // (nconc &rest LISTS)
-// Join the lists by changing the last cdr of each one except the last.
+// Join the lists: make the last cdr of each one point to the next list.
 // Return the joined list.
 Lisp_Object nconc(int count, Lisp_Object* arguments)
 {

@@ -16,7 +16,7 @@ struct open_hash_table {
     bool null_key_present;
     uint32_t null_key_value;
     int size;
-    // Includes removed entries until the table is rebuilt. This keeps some slot empty, so that each search ends.
+    // Includes removed entries until the table is rebuilt: they fill slots, and a search needs an empty slot to end.
     int count;
     uint32_t (*hash)(uint32_t key);                  // null: the key is its hash
     bool (*test)(uint32_t stored_key, uint32_t key); // null: keys are compared by identity

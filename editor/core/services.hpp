@@ -1,5 +1,5 @@
-// What core/, lisp/ and text/ use from the layers above them: console/, display/ and system/.
-// These three lower layers include no headers of the upper ones.
+// core/, lisp/ and text/ include no headers of console/, display/ and system/. What they use from
+// there is declared here.
 #pragma once
 
 #include "core/format_arguments.hpp"
@@ -64,7 +64,7 @@ void reset_auto_save_keystroke_count(); // restarts the count of keystrokes unti
 // A minibuffer that waits for an answer. This record is a local variable of the function that asks.
 struct question {
     Lisp_Object buffer, window, prompt;
-    Lisp_Object frame; // the frame that was selected before
+    Lisp_Object frame; // the selected frame when the question was asked
     int depth, level;  // the number of open questions, and of recursive edits
     question* outer;   // the question asked before this one, or null
 };
@@ -128,7 +128,7 @@ enum class change_kind {
 };
 void mark_changed_everywhere(change_kind kind);
 extern bool redisplay_is_running; // for the profiler
-void run_redisplay();             // redisplays what has changed
+void run_redisplay();
 void mark_clip_changed_everywhere(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in,
                                   int flags);
 
@@ -221,7 +221,7 @@ Lisp_Object make_directory_name_table(const char* directory);
 
 // Auto-save and lock files.
 Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only);
-bool everything_is_auto_saved(); // false: some file could not be written
+bool everything_is_auto_saved();
 void take_file_lock(Lisp_Object truename);
 void release_file_lock(Lisp_Object truename);
 void unlock_buffer_if_modified(buffer* b);

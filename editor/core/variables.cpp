@@ -587,8 +587,8 @@ static void check_operation(Lisp_Object operation)
 
 // (variable-alias VARIABLE &optional FOLLOW-PAST-LISP-MAGIC)
 // Return the symbol that VARIABLE is an alias of, or nil.
-// FOLLOW-PAST-LISP-MAGIC is t to ignore value handlers, or the name of an
-// operation, such as `set', to ignore all but its handler.
+// FOLLOW-PAST-LISP-MAGIC is t to ignore all value handlers. If it is the name of
+// an operation, such as `set', the handler for this operation is not ignored.
 static Lisp_Object variable_alias(Lisp_Object variable, Lisp_Object operation)
 {
     check_symbol(variable);

@@ -143,7 +143,8 @@ static void prune(weak_list& list, bool (*is_marked)(Lisp_Object))
     };
     for (drop_dead(); left > 0; --left, drop_dead())
         link = &cdr_of(*link);
-    // The end of a circular list must point at the first remaining cons of the circle, if there is one.
+    // In a circular list, the last cons must point at the first remaining cons of the circle.
+    // If none remains, the list must end with nil.
     left = count;
     drop_dead();
     if (is_cons(*link) && !is_marked(*link))

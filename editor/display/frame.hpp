@@ -11,7 +11,7 @@ struct frame : lcrecord_head {
     int32_t px_height, px_width; // on a terminal: rows and columns
     int32_t border_px;
     int32_t toolbar_px[4];              // pixels that each toolbar takes from the windows
-    int32_t pending_rows, pending_cols; // a size change that waits for the end of redisplay
+    int32_t pending_rows, pending_cols; // the new size, if size_change_pending
     int32_t change_tick;
     int32_t text_area_offset_y; // height of the window system's widgets above the text
     bool scrollbars_left, scrollbars_top;

@@ -46,7 +46,6 @@ Lisp_Object image_types_in_mask(int mask)
     return types;
 }
 
-// Return 0 if SYMBOL names no type.
 static int mask_of_type_symbol(Lisp_Object symbol)
 {
     for (int i = 0; i < image_type_count; ++i)

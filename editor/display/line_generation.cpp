@@ -25,8 +25,8 @@ struct text_line {
     screen_line* line;
     int start;
     int position;
-    int next =
-        0; // where the next line starts, or a position after the end of the text if there is none
+    // Where the next line starts, or a position after the end of the text if there is none.
+    int next = 0;
 
     bool shows_text, truncates;
     int hidden_indentation = 0; // lines indented at least this far are hidden; 0: none
@@ -225,7 +225,7 @@ static void end_when_full(text_line& t)
         t.rest->cursor = s.cursor == cursor_search::next_rune;
         s.cursor = cursor_search::ended;
     } else {
-        // If this character is partly visible, the truncation glyph stands for the text after it.
+        // If the last character is partly visible, the truncation glyph stands for the text after it.
         if (s.pending->cur > 0)
             ++s.position;
         s.pending->clear();

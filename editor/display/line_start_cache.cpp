@@ -40,8 +40,8 @@ struct cache_use {
             lines.clear();
             w->line_cache_buffer = b->uid;
             w->line_cache_width = w->width_px;
-            w->line_cache_hscroll =
-                w->hscroll_cols; // a window scrolled sideways does not wrap its lines
+            // A window scrolled sideways does not wrap its lines.
+            w->line_cache_hscroll = w->hscroll_cols;
         }
     }
     ~cache_use() { --w->line_cache_users; }

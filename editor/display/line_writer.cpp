@@ -246,7 +246,7 @@ void append_scroll_glyph(line_writer& s, int end)
 
 // ---- Characters of several runes
 
-// Add the runes of a character after its first one. Those that do not fit go to the next line.
+// Add the remaining runes of a character. Those that do not fit go to the next line.
 static bool add_rest(line_writer& s, const unsigned char* text, int count)
 {
     s.within_character = true;

@@ -11,7 +11,7 @@
 #include <climits>
 
 namespace {
-// A range of pixels with the same result.
+// A range of pixels for which a lookup has the same result.
 struct pixel_range {
     int from, to;
     void narrow(int first, int end)
@@ -47,7 +47,8 @@ static bool is_up_to_date(const window* w)
 static int current_position(const window* w, int position)
 {
     if (!shows_drawn_buffer(w))
-        return w->is_minibuffer() ? position : 0; // a minibuffer may show a message instead
+        return w->is_minibuffer() ? position
+                                  : 0; // in a minibuffer, the drawn text may be a message
     const buffer* b = as<buffer>(w->shown_buffer);
     if (position == 0 || is_up_to_date(w) || b->unchanged_at_start < 0)
         return position;

@@ -142,7 +142,7 @@ static void reset_empty_caches(window* w)
         reset_glyph_cache(w);
 }
 
-// Generate lines until the window is full or the text ends. They follow the modeline in LINES.
+// Append lines of text to LINES until the window is full or the text ends.
 static void generate_text_lines(window* w, screen_lines* lines, int start, line_kind kind)
 {
     static constinit line_rest rest{};

@@ -18,7 +18,7 @@ struct screen_cell {
     // Position in the buffer, or index from 1 in a modeline; 0: not from a text; -1: in a margin.
     int32_t text_pos;
     int32_t end_text_pos;
-    // False after a character's first rune, and for truncation and continuation glyphs.
+    // False for all runes of a character but the first, and for truncation and continuation glyphs.
     bool takes_cursor;
     rune_kind kind;
     union {

@@ -332,8 +332,8 @@ bool some_instantiator(Lisp_Object x, bool (*predicate)(Lisp_Object, Lisp_Object
 // If DEST is nil, make a new specifier. LOCALE, TAG-SET and EXACT-P select what
 // to copy, as for `remove-specifier'. HOW-TO-ADD is as for
 // `add-spec-to-specifier', but if it is nil, the copies replace what DEST has
-// for the same locales. If LOCALE is nil or a type of locales, they then
-// replace what DEST has for all locales of the copied types.
+// for the same locales or, if LOCALE is nil or a type of locales, for all
+// locales of the copied types.
 Lisp_Object copy_specifier(Lisp_Object x, Lisp_Object destination, Lisp_Object locale,
                            Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {

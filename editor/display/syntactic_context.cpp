@@ -41,8 +41,8 @@ struct syntax_scan_state {
 };
 
 static constinit syntax_scan_state state;
-static constinit syntax_scan_state
-    line_start_state; // at the start of the current line or of the scan
+// At the start of the current line or of the scan.
+static constinit syntax_scan_state line_start_state;
 
 // Highlighting often returns to earlier lines. These are states at the starts of such lines, the
 // latest first. They belong to the same region as the current state.

@@ -141,7 +141,7 @@ Lisp_Object set_window_start(Lisp_Object window, Lisp_Object position, Lisp_Obje
 }
 
 // (set-window-hscroll WINDOW NCOL)
-// Scroll the text of WINDOW to the left by NCOL columns.
+// Make NCOL the number of columns that the text of WINDOW is scrolled to the left.
 // Return NCOL.
 Lisp_Object set_window_hscroll(Lisp_Object window, Lisp_Object columns)
 {

@@ -266,7 +266,7 @@ static Lisp_Object enlarge_window(Lisp_Object n, Lisp_Object side, Lisp_Object w
 }
 
 // (shrink-window N &optional SIDE WINDOW)
-// Make WINDOW, by default the selected one, N lines lower, or with SIDE non-nil N columns narrower.
+// Make WINDOW, by default the selected one, N lines shorter, or with SIDE non-nil N columns narrower.
 static Lisp_Object shrink_window(Lisp_Object n, Lisp_Object side, Lisp_Object window)
 {
     check_integer(n);

@@ -329,8 +329,8 @@ Lisp_Object for_each_window_op(window_walk_op operation, Lisp_Object object, boo
 // (get-buffer-window BUFFER &optional FRAMES DEVICE)
 // Return a window that shows BUFFER, or nil.
 // FRAMES nil means the selected frame, t all frames, `visible' the visible ones,
-// 0 the visible or iconified ones, and a frame only that one. DEVICE only
-// specifies on which devices the search begins, by default on all.
+// 0 the visible or iconified ones, and a frame only that one. If DEVICE is
+// given, the search begins there, but continues on other devices.
 Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frames, Lisp_Object device)
 {
     buffer = get_buffer(buffer);
@@ -379,7 +379,7 @@ static Lisp_Object delete_other_windows(Lisp_Object window)
     auto accessible = [b](int position) {
         return b->begv_char <= position && position <= b->zv_char;
     };
-    // Do not force this start: redisplay must choose another one if it does not show point.
+    // Do not set force_start: redisplay must choose another start if this one does not show point.
     int start = marker_char_pos(as<marker>(w->start_marks[CURRENT_LINES]));
     if (accessible(start)) {
         start = start_for_point_at_pixel(w, start, top);
@@ -418,7 +418,7 @@ static Lisp_Object delete_windows_on(Lisp_Object buffer, Lisp_Object frames, Lis
 // (replace-buffer-in-windows BUFFER)
 // Show another buffer in all windows that show BUFFER.
 // If such a window is dedicated and the only one on its frame, delete the frame
-// instead, if there is another one.
+// instead, if another frame is visible or iconified.
 static Lisp_Object replace_buffer_in_all_windows(Lisp_Object buffer)
 {
     if (buffer != nil)

@@ -124,7 +124,7 @@
                           '((font-lock-string-face . string) (font-lock-comment-face . comment)))))
         (begins (font-lock-context position)))
     (not (or (eq shown begins)
-             ;; Where a string or comment begins, the context is still nil: look after the delimiter.
+             ;; At the start of a string or comment, the context is still nil: check it again after the delimiter.
              (and (null begins) (eq shown (font-lock-context (min (+ position 2) (point-max)))))))))
 
 (defun font-lock-context (position)

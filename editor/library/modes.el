@@ -254,7 +254,7 @@ Syntax tables can't describe raw strings."
   (if definition-start
       (while (condition-case nil
                  (progn (forward-sexp 1) (not (or (eobp) (eq (preceding-char) ?}))))
-               (error (condition-case nil (up-list -1) ; the block around the definitions ends
+               (error (condition-case nil (up-list -1) ; leave the block around the definitions
                         (error (goto-char (point-max))))
                       nil)))
     (if (or (looking-at "\\s(") (re-search-forward "^\\s(" nil 'move))

@@ -131,7 +131,7 @@ void late_setup_bytecode()
     signal_error_formatted("Invalid byte code: %s", what);
 }
 
-// Calls a function that this program defines in Lisp, not as a primitive.
+// Calls a function that the editor defines in Lisp, not as a primitive.
 static Lisp_Object call_by_name(const char* name, int count, const Lisp_Object* operands)
 {
     Lisp_Object* call = value_stack_take(count + 1);

@@ -111,8 +111,8 @@ static inline void enter_call(backtrace_record& record)
     record.next = backtrace_chain;
     record.binding_depth = binding_depth();
     record.debug_on_exit = false;
-    std::atomic_signal_fence(
-        std::memory_order_release); // the profiler's signal handler reads the chain
+    // The profiler's signal handler reads the chain.
+    std::atomic_signal_fence(std::memory_order_release);
     backtrace_chain = &record;
 }
 
@@ -221,7 +221,7 @@ static Lisp_Object eval_subr_form(const subr& record, Lisp_Object list, int coun
                                   backtrace_record& call)
 {
     if (record.max_args == special_form_arguments) {
-        // Protects the list while the special form runs, even if the form is changed.
+        // Protects LIST from the collector: the code may change itself while it runs.
         *value_stack_take(1) = list;
         return record.function.f1(list);
     }
@@ -400,8 +400,8 @@ Lisp_Object apply(int nargs, Lisp_Object* args)
     for (int i = 0; i < nargs - 1; ++i)
         all[i] = args[i];
     for (int i = nargs - 1; i < nargs - 1 + spread; ++i, last = cdr(last))
-        all[i] =
-            car(last); // checked again: a debugger may have continued after an error in `length'
+        // Checked again: a debugger may have continued after an error in `length'.
+        all[i] = car(last);
     Lisp_Object value = funcall_core(nargs - 1 + spread, all);
     value_stack_top = all;
     return value;
@@ -475,7 +475,7 @@ static Lisp_Object restore_autoload_undo(Lisp_Object saved)
     autoload_undo_list = saved;
     for (; is_cons(entries); entries = cdr_of(entries)) {
         Lisp_Object entry = car_of(entries);
-        if (cdr_of(entry) == nil && is_list(car_of(entry))) // an old definition can be nil too
+        if (cdr_of(entry) == nil && is_list(car_of(entry))) // not (SYMBOL . nil)
             set(symbols.features, car_of(entry));
         else
             fset(car_of(entry), cdr_of(entry));

@@ -287,7 +287,7 @@ static void read_symbol(interactive_call& call)
 
 struct code_letter {
     char letter;
-    bool asks; // records the command in the history; false for n and N, although they ask
+    bool asks; // whether the command goes into the history; false for n and N, although they ask
     argument_reader read;
 };
 
@@ -518,7 +518,7 @@ static Lisp_Object call_interactively(Lisp_Object function, Lisp_Object record, 
 
 // ---- Running a command
 
-// Adds a record for backtraces and `interactive-p'.
+// Like call_interactively(), but backtraces and `interactive-p' see the call.
 static Lisp_Object call_as_command(Lisp_Object command, Lisp_Object record, Lisp_Object keys)
 {
     Lisp_Object function = symbols.call_interactively;

@@ -515,7 +515,7 @@ static Lisp_Object eval_buffer(Lisp_Object object, Lisp_Object printflag)
 
 // (eval-region START END &optional PRINTFLAG)
 // Evaluate the forms between START and END.
-// If PRINTFLAG is non-nil, print their values to this stream; see `prin1'.
+// PRINTFLAG is nil or a stream to print the values to; see `prin1'.
 static Lisp_Object eval_region(Lisp_Object start, Lisp_Object end, Lisp_Object printflag)
 {
     int depth = binding_depth();

@@ -1,4 +1,4 @@
-// Output targets for the printer.
+// Where Lisp functions such as `print' write their output.
 #pragma once
 
 #include "core/object.hpp"

@@ -388,7 +388,8 @@ template <class Print> static void print_to(Lisp_Object stream, Print print)
 // (prin1 OBJECT &optional STREAM)
 // Print OBJECT in a form that `read' accepts, if it has one.
 // Return OBJECT. STREAM (default: the value of `standard-output') is a buffer,
-// marker, frame, function that is called with each character, or t.
+// marker, frame, function that is called with each character, or t for the echo
+// area (in batch mode, standard output).
 Lisp_Object prin1(Lisp_Object object, Lisp_Object stream)
 {
     print_to(stream, [&](Lisp_Object target) { print_object(object, target, true); });
@@ -455,8 +456,8 @@ constinit primitive printer_primitives[] = {
 
 constinit forwarded_variable printer_variables[] = {
     // The format for floats: "%." with a precision and one of e, f, g, E and G.
-    // The precision is at most 16; 0 needs e or E. nil means 16 significant digits.
-    // To read back every float exactly, use "%.16e", which has 17.
+    // The precision is 1 to 16; with e or E, it can also be 0.
+    // nil means "%.16g". To read back every float exactly, use "%.16e".
     {"float-output-format", float_output_format},
     // *The maximum number of elements of a list or vector to print; nil means all.
     // For lists, 0 means all, too.

@@ -1,5 +1,5 @@
 // Printing Lisp objects and plain text to a target: a stream, buffer, marker, frame, or function that is
-// called with each character; t and nil are standard output.
+// called with each character; t and nil mean stdout.
 #pragma once
 
 #include "core/object.hpp"

@@ -339,7 +339,9 @@ static Lisp_Object read_based_integer(Lisp_Object source, int base)
 static Lisp_Object read_string(Lisp_Object source)
 {
     std::string token;
-    bool placeholder = false; // begins with \ and a newline: text for the documentation file
+    // Whether the string begins with \ and a newline. The dumped program reads such a string from the
+    // documentation file.
+    bool placeholder = false;
     for (;;) {
         quit_check();
         int c = character_of_object(source);
@@ -754,7 +756,7 @@ static Lisp_Object read_one(Lisp_Object source)
 
 // (read-from-string STRING &optional START END)
 // Read one object from STRING.
-// Return (OBJECT . INDEX), where INDEX is the end of its text. START and END
+// Return (OBJECT . INDEX). The text of OBJECT ends at INDEX in STRING. START and END
 // delimit the part of STRING to read.
 Lisp_Object read_from_string(Lisp_Object string, Lisp_Object start, Lisp_Object end)
 {

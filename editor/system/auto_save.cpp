@@ -83,7 +83,7 @@ static bool is_missing_at_the_end(Lisp_Object file)
     return preparing_for_armageddon && access(name_text(file), F_OK) != 0;
 }
 
-// If the saved size is negative, auto-saving is off, or begins anew in another file.
+// A buffer with a negative saved size is not auto-saved, unless auto-saving begins anew in another file.
 static bool needs_auto_save(const buffer* b)
 {
     return !b->base_buffer && is_string(b->auto_save_file_name) && is_modified(b) &&
@@ -343,7 +343,7 @@ constinit forwarded_variable auto_save_variables[] = {
     // The file that lists all auto-save files, for recovery after a crash; nil means that there is none.
     {"auto-save-list-file-name", list_file_name},
     // *Non-nil means that the auto-save file of a buffer that has become much smaller is kept.
-    // Its text may have been deleted by mistake. Further auto-saves write another file.
+    // The user may have deleted text by mistake. Further auto-saves write another file.
     {"disable-auto-save-when-buffer-shrinks", disable_when_buffer_shrinks},
 };
 

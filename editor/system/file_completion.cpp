@@ -104,7 +104,7 @@ private:
 };
 
 // (file-name-completion FILE DIRECTORY)
-// Return what all names of files in DIRECTORY that begin with FILE have in common.
+// Return the common beginning of all file names in DIRECTORY that begin with FILE.
 // Return t if FILE is the only one, nil if there is none. Names of
 // directories end in a slash. Files with an extension of
 // `completion-ignored-extensions' only count if there are no others.

@@ -73,7 +73,7 @@ static bool began_after(const string& status, const struct stat& file)
     return start > file.st_mtime + coarsest_file_time;
 }
 
-// A killed editor may remain as a zombie.
+// A killed editor may remain as a zombie, with the status Z.
 static bool may_have_written(int process, const struct stat& file)
 {
     string status = process_status(process);
@@ -214,7 +214,7 @@ static bool claim_lock_in_turn(const string& path)
     return claim_in_turn(10, [&] { return try_claim_lock(path); });
 }
 
-// If the directory cannot be locked, the editor writes without the lock.
+// If the directory cannot be locked, the file is saved anyway.
 int take_turn(const char* path)
 {
     char* resolved = realpath(path, nullptr);

@@ -1,4 +1,4 @@
-// File functions that several modules of this layer use.
+// File functions that several modules use.
 #pragma once
 
 #include "core/errors.hpp"

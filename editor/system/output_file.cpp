@@ -184,8 +184,8 @@ static bool is_on_server(int file)
                                                     long(system.f_type)) != std::end(servers);
 }
 
-// Whether another program has the file open for writing. FILE would count, too, so it is closed for the check. It is
-// only opened again if the result is true.
+// Whether another program has the file open for writing. The editor's own descriptor FILE would count, too: the check
+// closes it, and opens it again only if the result is true.
 static bool others_write_to(owned_descriptor& file)
 {
     auto open_again = [](int known, int flags) {

@@ -30,7 +30,7 @@ struct process : lcrecord_head {
 constexpr int MAXDESC = 150; // only lower descriptors can be watched
 
 extern Lisp_Object process_list; // newest first
-extern uint32_t pieces_read;     // the sum for all processes
+extern uint32_t pieces_read;     // how often output of any process was read
 extern constinit struct process_symbols {
     symbol_global processp{"processp"}, run{"run"}, stop{"stop"}, exit{"exit"}, signal{"signal"},
         open{"open"}, closed{"closed"};

@@ -240,8 +240,8 @@ static void run_due_async_timeout()
 {
     timeval left;
     bool is_due = timer_queue_time_left(async_timer_queue, &left) && !timerisset(&left);
-    int id =
-        is_due ? timer_queue_pop(&async_timer_queue) : 0; // else the timeout has been cancelled
+    // No timeout is due if it was cancelled after SIGALRM had arrived.
+    int id = is_due ? timer_queue_pop(&async_timer_queue) : 0;
     rearm_async_timer();
     if (!is_due)
         return;

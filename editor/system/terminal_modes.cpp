@@ -63,7 +63,7 @@ bool read_terminal_modes(int descriptor, termios* modes)
     return tcgetattr(descriptor, modes) == 0;
 }
 
-// A driver may change only some of the modes at once, so several calls may be needed.
+// tcsetattr() succeeds even if it changes only some of the modes. Then it is called again.
 void restore_terminal_modes(int descriptor, const termios& modes)
 {
     for (int attempt = 0; attempt < 10; ++attempt) {

@@ -7,7 +7,7 @@
 struct timer_node {
     int32_t id; // never 0
     int32_t microseconds;
-    int64_t seconds; // the time of day at which it runs out
+    int64_t seconds; // from 1970 until the timer runs out
     timer_node* next;
 };
 

@@ -275,7 +275,7 @@ static void report_written_file(Lisp_Object filename, Lisp_Object visit, Lisp_Ob
 // START may also be a string to write, or nil for the whole buffer. With APPEND,
 // add the text to the end of the file. If VISIT is t, the buffer visits FILENAME
 // from now on and counts as saved; if it is a string, it names the file to visit.
-// With any other value but nil, no message is shown. LOCKNAME is the file to lock
+// With any other non-nil VISIT, no message is shown. LOCKNAME is the file to lock
 // while writing; by default VISIT if it is a string, else FILENAME.
 Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Object filename,
                                   Lisp_Object append, Lisp_Object visit, Lisp_Object lock_name)

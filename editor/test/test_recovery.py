@@ -155,8 +155,9 @@ class Recovery(SessionTest):
             self.terminal.type(keys("C-x C-c"))
             self.assertEqual(self.wait_for_end(), 0)
 
+        # The files of earlier rounds remain. The last round adds none, because auto-saving is off.
         for begin, end, count in (("", leave, 1), ("", self.hang_up, 2),
-                                  ("C-u 0 M-x auto-save-mode RET", self.hang_up, 2)):  # the user can turn off auto-saving
+                                  ("C-u 0 M-x auto-save-mode RET", self.hang_up, 2)):
             self.start()
             self.type(begin)
             self.type("M-: (insert-char ?x 400) RET", "--C401--")  # too few keys for an auto-save

@@ -33,7 +33,7 @@ class OpenedTerminal(Terminal):
 class Session(SessionTest):
     def open_terminal(self):
         other = OpenedTerminal()
-        self.type("M-:", "Eval:")  # selects the frame of this terminal first
+        self.type("M-:", "Eval:")  # the first key selects the frame of self.terminal
         self.type(f"""(make-frame nil (make-device 'tty "{other.name}" '(terminal-type "xterm"))) RET""", "#<tty-frame")
         return other
 
@@ -647,7 +647,7 @@ class Session(SessionTest):
         self.type("d", "Return value: 3")
         self.type("r7 RET", "the text\n\n\n", "\n7")
         self.type("M-: (progn (debug) (* 3 (1+ 4))) RET", "Called by the program:\n  (progn")
-        self.type("dddc", "* *(3 5)")  # the arguments of the call that returns
+        self.type("dddc", "* *(3 5)")  # the arguments of the call have been evaluated
         self.type("c", "\n15")
         self.type("M-: (setq debug-on-error t) RET", "\nt")
         self.type("M-: (car 5) RET", "Signaling: (wrong-type-argument listp 5)\n  car(5)\n")

@@ -49,7 +49,7 @@ class Typing(FolderTest):
         os.close(self.notes)
 
     def read(self):
-        """Read the output that arrives within a second."""
+        """Read the next output, if it arrives within a second."""
         for descriptor in select.select([self.terminal, self.notes], [], [], 1)[0]:
             data = os.read(descriptor, 65536)
             if descriptor == self.notes:

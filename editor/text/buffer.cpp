@@ -111,8 +111,9 @@ constinit forwarded_variable buffer_variables[] = {
     // A garbage collection adds up the changes, beginning with the last command. It
     // keeps the command that exceeds this limit, and forgets all older ones.
     {"undo-threshold", undo_threshold},
-    // *The limit in bytes above which the command that exceeds `undo-threshold' is forgotten too.
-    // The last command is always kept.
+    // *The greatest number of bytes of undo information to keep.
+    // If the command that exceeds `undo-threshold' also exceeds this limit, it is
+    // forgotten too. The last command is always kept.
     {"undo-high-threshold", undo_high_threshold},
 };
 

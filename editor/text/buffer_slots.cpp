@@ -34,11 +34,10 @@ static constinit struct {
 // A buffer uses the default value until the variable is set in it, and again after kill-all-local-variables.
 // In buffer_local_slot_modes, the slot's own bit of local_flags replaces this 1.
 constexpr int follows_default = 1;
-constexpr int own = 0; // each buffer has its own value; changing the major mode keeps it
-constexpr int of_major_mode =
-    -1;                         // each buffer has its own value; kill-all-local-variables resets it
-constexpr int internal = -2;    // not a variable, never reset
-constexpr int by_function = -3; // not a variable, reset by kill-all-local-variables
+constexpr int own = 0;            // each buffer has its own value; changing the major mode keeps it
+constexpr int of_major_mode = -1; // like `own', but changing the major mode resets the value
+constexpr int internal = -2;      // not a variable, never reset
+constexpr int by_function = -3;   // not a variable, reset by kill-all-local-variables
 
 struct slot_mode {
     Lisp_Object buffer_slots::*slot;
@@ -121,6 +120,7 @@ constinit forwarded_variable buffer_slot_variables[] = {
     // Non-nil if the visited file has already been backed up.
     {"buffer-backed-up", in_buffer, &slots.backed_up},
     // The length of the text when it was last read, saved or auto-saved.
+    // -1 means that auto-saving was turned off.
     {"buffer-saved-size", in_buffer, &slots.saved_size},
     // The name of the file for auto-saving this buffer, or nil.
     {"buffer-auto-save-file-name", in_buffer, &slots.auto_save_file_name},

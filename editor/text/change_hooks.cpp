@@ -23,7 +23,7 @@
 static Lisp_Object before_change_functions, after_change_functions, before_change_function,
     after_change_function, first_change_hook, inhibit_read_only;
 
-// While change hooks run, further changes do not run them.
+// Changes made by `first-change-hook' run the other hooks. Changes made by the other hooks run no hooks.
 static bool in_change_hooks, in_first_change_hook;
 
 static constinit struct {
@@ -265,7 +265,7 @@ void run_after_change_hooks(buffer* b, int start, int old_end, int new_end)
             changes.new_end += new_end - old_end;
             return;
         }
-        // A hook has changed the text outside of the group's range.
+        // By changing the text, a hook has moved this change out of the group's range.
         end_group_range(b);
         if (!b->live())
             return;

@@ -61,7 +61,8 @@ static text_source checked_source(const unsigned char* bytes, Lisp_Object string
     return {bytes, string, offset, length};
 }
 
-// Moves the gap to POSITION. This needs a loop: C-g can stop move_gap early, and the debugger can then continue.
+// Moves the gap to POSITION. If C-g stops move_gap early, and the user then continues from the debugger,
+// another round is needed.
 static bool place_gap_for_insertion(buffer* b, int* position, int length)
 {
     for (;;) {

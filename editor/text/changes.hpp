@@ -33,7 +33,7 @@ bool announce_change(buffer* b, int* start, int* end, bool lock);
 void run_before_change_hooks(buffer* b, int start, int end);
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end);
 // The change hooks in which an error ends the change. In the others, a function that fails is removed from the
-// hook, with a warning.
+// hook, with a warning. A function that cannot be called is always removed.
 enum class hook_veto { all, before_changes, none };
 void bind_hook_veto(hook_veto next); // until the binding stack is unwound
 

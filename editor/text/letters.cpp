@@ -432,8 +432,8 @@ constinit primitive letter_primitives[] = {
 
 constinit forwarded_variable letter_variables[] = {
     // Non-nil means that searches, regexps and case changes treat each letter outside ASCII as one character.
-    // This is for text that users type. Nil means that each byte of such a letter
-    // is a character.
+    // Nil means that each byte of such a letter is a character. Bind this to t
+    // for text that the user typed.
     {"whole-letters", whole_letters},
 };
 

@@ -1,6 +1,6 @@
 // Searching for plain text (literal_search.hpp).
 //
-// The text is searched in windows of contiguous bytes. Only a short window across the gap is copied.
+// The text is searched in pieces of contiguous bytes, called windows here. Only a short piece across the gap is copied.
 
 #include "text/literal_search.hpp"
 
@@ -9,7 +9,7 @@
 
 #include <cstring>
 
-constexpr int window_size = 1 << 20; // there is a quit check for each window
+constexpr int window_size = 1 << 20; // bytes to search between two quit checks
 
 literal_pattern::literal_pattern(std::span<const unsigned char> text,
                                  const unsigned char* translation, bool forward)
@@ -47,7 +47,7 @@ int literal_pattern::find_folding(const unsigned char* first, int size) const
     return -1;
 }
 
-// The distance to the first occurrence, or -1.
+// The distance from where the search begins to the first occurrence, or -1.
 int literal_pattern::find_in(text_run window) const
 {
     if (!forward)

@@ -11,8 +11,8 @@ public:
                     bool forward);
 
     int length() const { return int(wanted.size()); }
-    // Returns the start of the first occurrence between FROM and BOUND (its end if the search is backward),
-    // or -1 if there is none.
+    // Returns the start of the first occurrence between FROM and BOUND, or -1 if there is none.
+    // A backward search returns the end of the occurrence.
     int find(searched_text& text, int from, int bound, bool allow_quit) const;
 
 private:

@@ -12,7 +12,7 @@ struct match_registers {
 extern match_registers match_data_registers;
 extern Lisp_Object last_searched_object; // a buffer; t: a string; nil: nothing was found yet
 
-// GROUPS has offsets from the position ORIGIN of SEARCHED: a buffer, or t for a string.
+// ORIGIN is added to the positions in GROUPS. SEARCHED is a buffer, or t for a string.
 void store_regexp_match(std::span<const match_span> groups, Lisp_Object searched, int origin);
 void store_match_registers(buffer* b, int start, int length); // for a match without groups
 

@@ -53,7 +53,7 @@ static Lisp_Object backward_char(Lisp_Object count, Lisp_Object buffer)
 }
 
 // (delete-char COUNT &optional KILLFLAG)
-// Delete COUNT characters after point, or -COUNT before it.
+// Delete COUNT characters after point; if COUNT is negative, delete before point.
 // If KILLFLAG is non-nil, kill them.
 static Lisp_Object delete_char(Lisp_Object count_or_nil, Lisp_Object kill)
 {

@@ -42,7 +42,6 @@ int toplevel_form_start(buffer* b, int position)
 // ---- The parser
 
 namespace {
-// The state of the parser at some position.
 struct parser_state {
     struct level {
         int last = -1;     // start of the last expression

@@ -20,9 +20,9 @@ struct compiled_pattern {
     bool whole_letters; // each letter outside ASCII is one character; false: each byte is one
     bool has_backrefs;
 
-    // Show where a match may start. Bit N of FASTMAP[BYTE] is set if BYTE can be byte number N of a match,
-    // for N from 0 to FASTMAP_LENGTH - 1. No match is shorter than FASTMAP_LENGTH. SYNTAX_MAP has such bits for
-    // syntax classes: a byte fits if its own bit or that of its class is set.
+    // These fields show where a match may start. Bit N of FASTMAP[BYTE] is set if BYTE can be byte number N of a
+    // match, for N from 0 to FASTMAP_LENGTH - 1. No match is shorter than FASTMAP_LENGTH. SYNTAX_MAP has such bits
+    // for syntax classes: a byte fits if its own bit or that of its class is set.
     int32_t fastmap_length;
     unsigned char fastmap[256];
     unsigned char syntax_map[syntax_class_count];

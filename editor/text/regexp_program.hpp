@@ -41,7 +41,7 @@ enum regexp_operation : unsigned char {
     rx_try,       // OFFSET: continue here; if that fails, at the target
     rx_enter,     // OFFSET to the end of the loop, whose body must match at least once
     rx_loop,      // OFFSET back to the loop's body: repeat it; if that fails, continue here
-    rx_last_loop, // an rx_loop after which everything is certain to match
+    rx_last_loop, // an rx_loop followed only by instructions that cannot fail
 
     // MINIMUM (0 or 1), then an instruction that matches one byte: repeat it as often as possible.
     rx_repeat,     // if what follows fails, less often

@@ -171,7 +171,7 @@ constinit primitive self_insertion_primitives[] = {
 constinit forwarded_variable self_insertion_variables[] = {
     // A function to call when a closing parenthesis or a math delimiter was typed, or nil.
     {"blink-paren-function", blink_paren_function},
-    // The face for the next character typed, if `last-command' is then `self-insert-face-command'.
+    // The face for the next character typed, if `last-command' then equals `self-insert-face-command'.
     // Typing it sets this to nil.
     {"self-insert-face", self_insert_face},
     // The command that `self-insert-face' belongs to.

@@ -34,14 +34,14 @@ inline syntax_entry syntax_at(buffer* b, int position)
                : entry;
 }
 
-// A quit check may run Lisp code that changes the buffer, or kills it, which leaves it empty. Clip positions
-// afterwards.
+// After a quit check, pass every position through clipped(): Lisp code may have shortened the text.
 class syntax_scanner {
     buffer* const b;
     Lisp_Object object = to_lisp(b);
     gc_protect<1> guard{object};
 
-    // The comment starts found by the last scan up to END. A backward scan usually needs one of them next.
+    // The positions between BEGIN and END where comments start, from the last scan. A backward scan usually needs
+    // one of them next.
     struct {
         int modify_count = -1, begin = 0, end = 0;
         std::vector<int> starts;

@@ -23,7 +23,7 @@ void undo_record_deletion(buffer* b, int start, Lisp_Object text);
 void undo_record_replacement(buffer* b, int start, Lisp_Object text);
 void undo_record_extent(const extent* e, bool attached);
 // After this call, undo does not mark B as unmodified when it restores a text that was saved earlier. Call this when
-// the visited file changes, since the old and the new file can have the same time in seconds.
+// the contents of the visited file change: undo compares only the file's time in seconds, which may stay the same.
 void undo_forget_saved_states(buffer* b);
 // Removes the oldest records from LIST. Both sizes are in bytes. Also works while the collector marks LIST.
 Lisp_Object trim_undo_list(Lisp_Object list, int minimum, int maximum);

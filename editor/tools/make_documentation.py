@@ -1,9 +1,9 @@
 #!/usr/bin/env python3
 """make_documentation.py OUTPUT FILE...
 
-Collects the documentation of functions and variables from C++ sources and compiled Lisp files (.elc) in the
-file OUTPUT. The editor reads texts there by their offsets. The digest at the start of the file shows whether
-the offsets are still right. In C++, the documentation is written
+Collects the documentation of functions and variables from C++ sources and compiled Lisp files (.elc), and
+writes it to the file OUTPUT. The editor reads texts there by their offsets. The digest at the start of the
+file shows whether the offsets are still right. In C++, the documentation is written
 
     // (name ARGUMENT...)
     // Sentences.

@@ -36,8 +36,8 @@ struct menu_state {
     XColor foreground, button_foreground;
     Pixmap gray_stipple;
     bool popped_up, grabbed;
-    bool
-        next_release_exits; // the next release of a button closes the menu, unless it ends a short click
+    // The next release of a button closes the menu, unless it ends a short click.
+    bool next_release_exits;
     Time post_time, last_release_time;
     const wlib_value* last_selected; // the item last selected with the pointer
     int press_x, press_y;            // on the screen, where a button was last pressed

@@ -57,7 +57,6 @@ static Window make_pane_window(Widget w)
     return window;
 }
 
-// Limit one coordinate of a submenu to the screen.
 static int kept_on_screen(int position, int size, int screen_size)
 {
     return std::max(std::min(position, screen_size - size), 0);

@@ -1,6 +1,6 @@
 // Dialog boxes made of Motif widgets. Each has an icon, a message, perhaps an input area (a text
-// field, a few choices or a list), a line, and the buttons. The name of the dialog's type selects
-// these parts; see wlib_dialog_type.
+// field, a few choices or a list), a dividing line, and the buttons. The name of the dialog's type
+// selects these parts; see wlib_dialog_type.
 
 #include "widgets/motif_backend.hpp"
 

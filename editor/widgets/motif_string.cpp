@@ -68,8 +68,8 @@ void motif_string::add(Widget widget, XftFont* font, const std::string& text)
 motif_string::motif_string(Widget widget, std::string_view text)
 {
     const device* d = x_device_from_display(XtDisplay(widget));
-    std::vector<XFontStruct*> own =
-        fonts_in(fonts_of(widget)); // empty: the user chose none of the server's fonts
+    // Empty unless the user chose fonts of the server.
+    std::vector<XFontStruct*> own = fonts_in(fonts_of(widget));
     has_own_fonts = !own.empty();
     XftFont* font = nullptr;
     std::string run;

@@ -305,7 +305,6 @@ static void close_display(device* d)
     });
 }
 
-// Close the connection of a device that was not opened completely.
 static Lisp_Object close_half_open_display(Lisp_Object x)
 {
     device* d = as<device>(x);

@@ -65,7 +65,6 @@ void intern_xlfd_property_atoms(device* d)
     x_intern_atoms(x_display(d), table);
 }
 
-// Return false if there is no such atom.
 static bool atom_name(Display* display, Atom atom, std::string* name)
 {
     char* text = atom ? XGetAtomName(display, atom) : nullptr;

@@ -30,7 +30,7 @@ using Bool = int;
 using Status = int;
 constexpr Bool False = 0, True = 1;
 constexpr XID None = 0;
-constexpr int Always = 2; // backing store
+constexpr int Always = 2; // a value for backing_store
 #undef index
 #undef max
 #undef min

@@ -143,7 +143,7 @@ static void font_make_instance(Lisp_Object instance, Lisp_Object instantiator,
     Cursor cursor = XCreateGlyphCursor(display, source.id, characters.has_mask ? other.id : None,
                                        unsigned(characters.source), unsigned(characters.mask),
                                        &colors[0], &colors[1]);
-    capture.signal_failure("invalid cursor specification", text); // the font has no such character
+    capture.signal_failure("invalid cursor specification", text); // if the font lacks a character
     x_begin_image(image, type)->cursor = cursor;
     image->pixmap.foreground = foreground;
     image->pixmap.background = background;

@@ -101,7 +101,7 @@ static Lisp_Object take_submenu_options(Lisp_Object rest, submenu_options* optio
     return rest;
 }
 
-// Convert a menu. Return false if its options leave it out or, if DEEP, it is empty.
+// Convert a menu. Return false if its options leave it out, or if `deep` is set and the menu is empty.
 bool menu_conversion::convert_list(Lisp_Object description, wlib_value* item, int depth) const
 {
     bool is_menubar = kind == menu_kind::menubar && depth == 0;

@@ -8,7 +8,7 @@
 extern const char* const x_fallback_resources[]; // defaults of the editor; ends with null
 
 std::string sanitize_resource_name(const char* name); // replaces invalid characters
-void x_check_geometry_resource(Display* display);     // signals an error for an invalid one
+void x_check_geometry_resource(Display* display);     // signals an error if "*geometry" is set
 
 // The prefixes of the resource names and classes of a locale.
 struct x_resource_path {

@@ -423,7 +423,7 @@ static void give_events_of_partners_to_editor(Display* display)
 
 // ---- Reading a selection
 
-// The owner sends the next piece when the last one was deleted, and an empty piece at the end.
+// The owner sends the next piece when the previous one is deleted, and an empty piece at the end.
 // Return false if the transfer was broken off.
 static bool x_read_incr_transfer(const selection_partner& owner, Window window, Atom property,
                                  x_property_data* result)

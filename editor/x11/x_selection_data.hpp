@@ -16,7 +16,7 @@ struct x_property_data {
 };
 
 Atom lisp_symbol_to_atom(const device* d, Lisp_Object symbol, bool only_if_exists);
-Lisp_Object atom_to_lisp_symbol(const device* d, Atom atom); // nil when there is none
+Lisp_Object atom_to_lisp_symbol(const device* d, Atom atom); // nil if there is no such atom
 x_property_data x_lisp_to_property_data(const device* d, Lisp_Object value);
 Lisp_Object x_property_data_to_lisp(const device* d, const x_property_data& data);
 // Simplify a value: small numbers become integers, a vector of one element becomes that element.
@@ -27,7 +27,7 @@ size_t x_transfer_size(Display* display); // the most bytes in one request
 // Return false when there is no such property.
 bool x_read_property(Display* display, Window window, Atom property, bool then_delete,
                      x_property_data* data);
-// Write the bytes FIRST to END - 1 of ITEMS. MODE is PropModeReplace or PropModeAppend.
+// Write the bytes FIRST to END - 1 of DATA's items. MODE is PropModeReplace or PropModeAppend.
 void x_write_property(Display* display, Window window, Atom property, int mode,
                       const x_property_data& data, size_t first, size_t end);
 

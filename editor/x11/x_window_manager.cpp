@@ -96,8 +96,8 @@ static void set_text_property(const frame* f, Atom name, Atom type, const std::s
                     reinterpret_cast<const unsigned char*>(text.data()), int(text.size()));
 }
 
-// Set the properties for a text in Latin-1 and in UTF-8. The shell has set only the first
-// property, without converting the text.
+// Set both properties for a text, one in Latin-1 and one in UTF-8. The shell has set only the
+// first, without converting the text.
 static void publish_shell_text(const frame* f, const shell_text& which)
 {
     const x_device_data* device = x_data(device_of(f));

@@ -268,7 +268,7 @@ bool inlevel(int count)
            count <= int(range * sky_level + minhist + 1);
 }
 
-// Redraws the histogram's points. color maps a count to its new colour; -1: no change.
+// Redraws the histogram's points. `color` returns a count's new colour, or -1 for no change.
 template <class Color> static void repaint_hits(Color color)
 {
     InitBuffer(pixtra);

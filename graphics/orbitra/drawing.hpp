@@ -35,7 +35,7 @@ int hit_color(int count);
 void Redraw_Hist();
 void rehist();
 
-// Redraws the points with shares from low to high, after sea_level or sky_level has changed.
+// Redraws the points with shares between low and high, after sea_level or sky_level has changed.
 void flood(double low, double high);
 
 // ---- The colour bar and the colour curve

@@ -7,8 +7,8 @@
 // A computed point of the main picture.
 struct stored_point {
     int index; // the number of the colour
-    // The step at which the orbit reached an attractor. If it escaped, the negated step at which it
-    // did. Some values of precrit and vexel change this.
+    // The step at which the orbit reached an attractor, or the negated step at which it escaped.
+    // With some settings, classify() stores other values here.
     int period;
     int basin;         // 1 + the number of the attractor
     short column, row; // from the lower left corner
@@ -27,7 +27,7 @@ void setupmem();
 void HistoMem();
 void FreeHist();
 
-// An attracting point and its image.
+// An attracting point and the next point of its orbit.
 struct attractor {
     point at, image;
 };

@@ -135,7 +135,7 @@ static void toggle_lyapunov(plot_window&)
     hold_main(vexel ? lyajec : canvas);
     show_empty(*which);
     reset_params();
-    if (!vexel) { // use the pair of parameters that was computed last
+    if (!vexel) { // use the pair of parameters that was to be computed next
         params[size_t(p1)] = a;
         params[size_t(p2)] = b;
     }

@@ -26,7 +26,7 @@ struct map_entry {
     struct {
         double min_x, min_y, x_range, y_range, start_x, start_y;
     } plane;
-    parameters pmins, pmaxs; // the limits of each parameter, if the picture shows parameters
+    parameters pmins, pmaxs; // the limits of the picture if its axes are parameters
     // Computes the start point of orbits, if it depends on the parameters.
     void (*start)(const parameters& params, point& start) = nullptr;
 };
@@ -41,7 +41,7 @@ inline double delta = 0.001; // smaller distances count as 0; also the step for 
 // Adds or subtracts high - low until value is in the range.
 double wrap(double value, double low, double high);
 
-// The determinant and the trace, computed from differences.
+// The determinant and the trace of the map's Jacobian matrix, computed from differences.
 point dnumeric(map_function map, double x, double y, const parameters& params);
 
 double poly(double u, const parameters& params);

@@ -189,6 +189,6 @@ void Change_Parms(int number)
     if (shown.change)
         shown.change();
     select_map(shown.map);
-    mapindex = -1; // so that the bounds stay
+    mapindex = -1; // so that reset_params() keeps the bounds
     setupmem();
 }

@@ -83,7 +83,7 @@ static scan_event next_on_diagonal()
     return raster.p < a.width && raster.q >= 0 ? scan_event::none : scan_event::picture_end;
 }
 
-// Nested Ls: right along a row, then up a column.
+// Nested L shapes: right along a row, then up a column.
 static scan_event next_right_and_up()
 {
     scan_event event = scan_event::none;
@@ -101,7 +101,7 @@ static scan_event next_right_and_up()
     return raster.q < main_area.height ? event : scan_event::picture_end;
 }
 
-// Nested Ls: up a column, then right along a row.
+// Nested L shapes: up a column, then right along a row.
 static scan_event next_up_and_right()
 {
     scan_event event = scan_event::none;

@@ -20,8 +20,8 @@ inline area main_area = {.width = 490, .height = 390};
 inline area orbit_area = {.width = 512, .height = 512};
 inline area curve_area = {.width = 490, .height = 390}; // of the critical curves
 
-// For how many of these areas the options -x, -y, -w and -h gave values. Such values stay when the
-// map changes.
+// xflag is the number of these areas that got a value from the option -x, and so on. Such values
+// stay when the map changes.
 inline int xflag, yflag, wflag, hflag;
 inline bool size_given = false; // with -W or -H
 

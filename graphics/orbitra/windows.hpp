@@ -44,7 +44,7 @@ bool others_up(const plot_window& window);
 void set_shown(plot_window& window, bool up); // shows or hides a window, and changes its setting
 void hold_main(plot_window& window);          // makes this the main window
 
-// Shows and clears the windows that the settings request, at least one.
+// Shows and clears the windows that the settings request.
 void Raise_Maps();
 
 void name_orbits();                       // gives the orbit window its title

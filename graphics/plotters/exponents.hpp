@@ -18,7 +18,7 @@ public:
             fold();
     }
 
-    // The mean in bits, for count factors.
+    // The mean logarithm to base 2. count is the number of factors.
     double in_bits(int count)
     {
         fold();

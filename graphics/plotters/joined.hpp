@@ -1,4 +1,4 @@
-// Joins texts and numbers to lines for files and windows.
+// Joins texts and numbers into one text.
 #pragma once
 
 #include <algorithm>

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <climits>
 
-// The integer part of value, or the nearest possible int; 0 for NaN.
+// The integer part of value, but at least -INT_MAX and at most INT_MAX; 0 for NaN.
 inline int truncated(double value)
 {
     return value != value ? 0 : int(std::clamp(value, -double(INT_MAX), double(INT_MAX)));

@@ -21,7 +21,7 @@ public:
     XPoint points[color_slots][list_size];
 };
 
-// Graphics contexts for picture::numbers: each draws the number of its colour.
+// Graphics contexts for picture::numbers. Entry N sets pixels to N.
 inline GC Number_GC[color_slots];
 
 inline std::vector<picture*> all_pictures;
@@ -53,7 +53,7 @@ void fill_copies(const picture& to, int color, int x, int y, int width, int heig
 void repaint(const picture& from, int x, int y, int width, int height);
 void repaint(Window window, const picture& from, int x, int y, int width, int height);
 
-// The numbers of the colours, row by row from the top.
+// The colour number of each pixel, row by row from the top.
 std::vector<unsigned char> color_numbers(const picture& from);
 
 // ---- Single points are collected by colour and drawn in batches.

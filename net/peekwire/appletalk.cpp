@@ -50,6 +50,7 @@ void print_bitmap(uint8_t bitmap)
 }
 
 // Prints the names of the set bits in brackets, separated by commas; nothing if none is set.
+// `before` ends with the opening bracket.
 void print_flags(std::string_view before, std::span<const token> names, int flags)
 {
     std::string_view separator = before;

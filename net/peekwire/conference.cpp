@@ -17,7 +17,7 @@ constexpr std::string_view draw_operations[] = {"dop-0!", "dop-1!", "RECT", "LIN
 constexpr int skip_operation = 14, hole_operation = 15;
 
 // Prints the operations with the numbers `first` to `last`. Each has a header of 8 bytes, with its
-// length and type. SKIP and HOLE also have the count of numbers that they stand for.
+// length and type. SKIP and HOLE stand for several operations, whose count follows the header.
 void print_draw_operations(Packet data, uint32_t first, uint32_t last)
 {
     constexpr int header_length = 8;

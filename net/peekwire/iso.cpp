@@ -24,7 +24,8 @@ std::pair<int, int> osi_checksum(std::string_view header)
     return {first, modulo(-(first + sum))};
 }
 
-// Reads an address after its length byte. Returns false, after a message, if it is too long.
+// Reads a length byte and then the address. Returns false, after a message, if the address is too
+// long.
 bool take_address(Packet& rest, Packet& address)
 {
     address = rest.take(rest.next_byte());

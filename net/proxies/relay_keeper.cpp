@@ -124,7 +124,7 @@ private:
 
 struct ProxyRecord {
     std::string address;
-    pid_t pid; // of the waiting process
+    pid_t pid; // of the process that waits for the proxy to end
     int proxyPort;
     int vortaPort;
 };
@@ -178,7 +178,7 @@ KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
         execlp(proxyProgram, proxyProgram, proxyArgument().c_str(), nullptr);
         _exit(0);
     }
-    // After this, only the proxy has the pipe open, so the pipe ends when the proxy closes it.
+    // If the pipe stayed open here, the master would not notice when the proxy closes it.
     releaseStandardStreams();
     waitpid(proxy, nullptr, 0);
 
@@ -297,7 +297,6 @@ void KeeperServer::serve()
         logLine("relay_keeper: server error " + std::to_string(errno) + what);
     };
     while (true) {
-        // Reap the waiting processes that have ended.
         while (waitpid(-1, nullptr, WNOHANG) > 0) {
         }
         Descriptor client(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));

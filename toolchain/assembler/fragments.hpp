@@ -14,12 +14,12 @@ struct broken_word;
 struct list_info_struct;
 
 enum relax_stateT : uint8_t {
-    rs_open = 0,        // the fixed part is still growing
-    rs_fill = 1,        // fr_var bytes, repeated fr_offset times
-    rs_align = 2,       // align to 2^fr_offset by repeating fr_var bytes; fr_subtype: limit or 0
-    rs_align_code = 3,  // align to 2^fr_offset with instructions that do nothing
-    rs_org = 4,         // pad up to fr_symbol + fr_offset
-    rs_broken_word = 5, // room for jumps to labels that are too far for a .word
+    rs_open = 0,              // the fixed part is still growing
+    rs_fill = 1,              // fr_var bytes, repeated fr_offset times
+    rs_align = 2,             // align to 2^fr_offset by repeating fr_var bytes
+    rs_align_code = 3,        // align to 2^fr_offset with instructions that do nothing
+    rs_org = 4,               // pad up to fr_symbol + fr_offset
+    rs_broken_word = 5,       // room for jumps to labels that are too far for a .word
     rs_machine_dependent = 6, // a jump that may grow
     rs_space = 7,             // one byte, repeated fr_symbol times
 };
@@ -39,6 +39,8 @@ struct fragS {
     relax_stateT fr_type;
     bool fr_targ;      // the padding is for 16-bit code
     unsigned fr_order; // index in its section, set before relaxation
+    // For alignment: padding longer than this is left out; 0: no limit. For a jump: the index in
+    // md_relax_table. For rs_org and rs_space: how often the size has changed.
     unsigned fr_subtype;
     // All distances between fragments of the same run are known. fr_run_offset is the distance of
     // the first byte from the start of the run.

@@ -18,7 +18,7 @@ bool listing_print(const char* name); // nullptr: standard output; returns false
 // Handlers of directives.
 void listing_eject(int);
 void listing_flags(int);
-void listing_list(int on); // 0: off, 1: on, 2: off from the next line on
+void listing_list(int on); // 0: off, 1: on, 2: off after the current line
 void listing_nopage(int);
 void listing_psize(int width_only);
 void listing_title(int subtitle);

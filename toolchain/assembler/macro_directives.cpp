@@ -28,7 +28,7 @@ static void read_expansion(const sb& text)
     read_next_buffer();
 }
 
-// Adds the end of a body to the listing, which then also shows the lines before it.
+// Makes the listing show the lines of the body that was just read.
 static void list_body()
 {
     listing_newline("");

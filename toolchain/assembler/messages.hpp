@@ -21,7 +21,6 @@
 [[noreturn]] void koda_assert(const char* file, int line, const char* function);
 [[noreturn]] void koda_abort(const char* file, int line, const char* function);
 
-// Ends the run with an internal error unless SOUND.
 inline void koda_check(bool sound, std::source_location at = std::source_location::current())
 {
     if (!sound) [[unlikely]]

@@ -129,7 +129,7 @@ static void size_seg(segT segment)
 
 // ---- Jump tables
 
-// Stores the distance to the word's jump.
+// Fills a .word with the distance to its jump in a jump table.
 static void write_word(broken_word* word)
 {
     addressT jump = word->use_jump ? word->use_jump->jump : word->jump;

@@ -215,7 +215,8 @@ std::vector<std::string> parse_args(int argc, char** argv)
     std::string letters = "-"; // makes getopt return sources in order, with code 1
     std::vector<option> names;
     for (const option_row& row : options) {
-        if (row.letter) // two colons: the argument is optional
+        // For getopt, two colons after a letter mean that its argument is optional.
+        if (row.letter)
             letters.append(1, row.letter).append(size_t(row.argument), ':');
         if (row.name)
             names.push_back({row.name, row.argument, nullptr, first_code + int(&row - options)});

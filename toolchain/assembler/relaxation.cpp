@@ -258,7 +258,7 @@ private:
 // Returns whether a size changed.
 static bool relax_segment(segT segment)
 {
-    // Most sections need fewer passes, so jump_chains would cost more than it saves.
+    // Most sections are done in fewer passes. For them, jump_chains would only cost time.
     constexpr int usual_passes = 4;
     int passes = 0;
     while (pass_over(segment))

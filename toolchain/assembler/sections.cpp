@@ -1,4 +1,5 @@
-// The chains of all subsegments are in one list, with those of a section side by side.
+// The fragments of each subsegment form a chain. All chains are in one list, those of a section
+// side by side.
 #include "sections.hpp"
 
 #include "arena.hpp"

@@ -15,7 +15,7 @@ struct cref_ref {
     bool def;
 };
 
-// The files that mention each symbol, the newest last. Tables show the newest first.
+// The files that mention each symbol, in the order they were read. Tables show them in reverse.
 std::unordered_map<std::string, std::vector<cref_ref>> crefs;
 
 constexpr size_t file_column = 50;

@@ -59,13 +59,13 @@ etree_value_type exp_fold_tree(etree_type* tree, output_section_statement* curre
 // statements, which makes these changes again.
 void exp_restore_symbols();
 
-// In shared objects, addresses outside of sections are relative to this section and move with it.
+// The last section before the location counter. In a shared object, addresses that the script
+// computes outside of sections are relative to this one, so that they move with the object.
 extern output_section_statement* section_before_dot;
 
 // The value of a constant expression, or FALLBACK if TREE is null. An error message names WHAT.
 addressT exp_get_vma(etree_type* tree, addressT fallback, const char* what, lang_phase_type phase);
 
-// Calls VISIT with TREE and all nodes below it.
 template <class F> void exp_for_each(etree_type* tree, F visit)
 {
     if (!tree)

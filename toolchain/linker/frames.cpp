@@ -256,7 +256,7 @@ static std::vector<function_frame> sorted_frames(const asection* section)
 
 void write_exception_table()
 {
-    constexpr size_t encodings = 2, count = 8; // offsets in the table
+    constexpr size_t encodings = 2, count = 8; // where these fields are in the table
     if (!table)
         return;
     std::vector<function_frame> frames =

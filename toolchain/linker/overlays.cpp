@@ -1,4 +1,4 @@
-// Overlays: sections that share their addresses, and sections that must not refer to each other.
+// Sections that share their addresses (overlays), and sections that must not refer to each other.
 #include "messages.hpp"
 #include "script_commands.hpp"
 

@@ -50,7 +50,7 @@ void init_os(output_section_statement* os)
 
 static bool is_discarded(asection* section, output_section_statement* os)
 {
-    // The library gives these flags to .stabstr sections after merging their strings into one.
+    // The library gives these flags to .stabstr sections that it has merged into another section.
     constexpr flagword merged = SEC_EXCLUDE | SEC_KEEP;
     return (!relocatable_link() && section->flags & (SEC_EXCLUDE | SEC_GROUP)) ||
            (section->flags & merged) == merged || strcmp(os->name, "/DISCARD/") == 0 ||
@@ -236,8 +236,8 @@ void map_input_to_output_sections(statement_list& list, output_section_statement
     }
 }
 
-// The region of the script's last section in memory. Sections added after it go there too, since
-// the default region starts at 0.
+// The region of the script's last section in memory. Orphans go there, too: in the default region,
+// they would start at address 0.
 static memory_region* region_at_end()
 {
     memory_region* region = nullptr;

@@ -7,7 +7,7 @@ void map_input_to_output_sections(statement_list& list, output_section_statement
 void lang_place_orphans();
 void lang_common();
 
-// Creates the library's section for OS, unless it exists.
+// Creates the output section that OS describes, unless it exists.
 void init_os(output_section_statement* os);
 
 // Assigns SECTION to OS by adding a statement to LIST.
@@ -17,5 +17,6 @@ void wild_doit(statement_list& list, asection* section, output_section_statement
 // Removes output sections that have only excluded inputs, unless the output is relocatable.
 void strip_excluded_output_sections();
 
-// The name by which scripts place SECTION: its own, but .got.plt for the library's .igot.plt.
+// The name by which scripts place SECTION: its own, but .got.plt for an .igot.plt that the linker
+// has created.
 const char* name_for_scripts(const asection* section);

@@ -24,7 +24,7 @@ memory_region* region_of(const output_section_statement* os);
 void lang_check_attributes(const char* letters);
 void reset_memory_regions();
 void reset_load_addresses();
-// Sets the load address of OS from AT, its program header or its region.
+// Sets the load address of OS from its program header, its region or AT(...) in the script.
 void set_load_address(output_section_statement* os, lang_phase_type phase);
 
 struct lang_phdr {

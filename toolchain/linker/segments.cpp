@@ -1,4 +1,5 @@
-// The object-file library could plan segments too, but it makes no header for our .eh_frame_hdr.
+// The object-file library could plan segments too, but it makes no program header for our
+// .eh_frame_hdr.
 #include "segments.hpp"
 
 #include "elf_library.hpp"

@@ -4,7 +4,7 @@
 
 #include "tether.hpp"
 
-// Whether these functions make the headers, not a script or the library.
+// Returns false if a script or the library makes the headers.
 bool plans_headers();
 
 // The size of the file's headers, as planned so far.

@@ -426,7 +426,7 @@ void delete_macro(const char* name)
 
 namespace {
 
-// One pass over a body that replaces the formals by their values.
+// Copies the body of a macro or loop, and replaces the formals by their values.
 class body_expansion {
 public:
     body_expansion(const sb& body, sb& out, const std::list<formal_struct>& formals,

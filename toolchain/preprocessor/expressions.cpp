@@ -156,7 +156,7 @@ bool operands_end(int index, const sb& line)
 {
     if (at_end(line, index))
         return true;
-    // In MRI syntax, a comment begins after a blank. The assembler's # is accepted too.
+    // A comment begins with the assembler's # or, in MRI syntax, after a blank.
     char c = line.ptr[index];
     return c == '#' || (mri && c != ',' && index > 0 && is_white(line.ptr[index - 1]));
 }

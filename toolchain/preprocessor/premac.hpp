@@ -132,8 +132,7 @@ void exp_string(const exp_t& expression, sb& out);
 
 // Replaces names, variables and string functions in the rest of LINE.
 void process_assigns(int index, sb& line, sb& out);
-// Like process_assigns(), but also converts numbers to decimal. With CHARACTERS, digits are not
-// numbers.
+// Like process_assigns(), but also converts numbers to decimal, unless CHARACTERS is true.
 void process_statement(int index, sb& line, sb& out, bool characters = false);
 // Whether DIRECTIVE reads its operands character by character, like .irpc.
 bool takes_characters(std::string_view directive);
@@ -159,7 +158,7 @@ int open_conditionals();
 void report_open_conditionals();
 void close_conditionals(int still_open);
 
-// Handlers of keywords, by topic. The number distinguishes keywords with the same handler.
+// Handlers of keywords, by topic. Keywords with the same handler differ in the second argument.
 enum comparison { EQ, NE, LT, LE, GT, GE };
 void do_aif(sb& operands, int);
 void do_aelse(sb& operands, int);

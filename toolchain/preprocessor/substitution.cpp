@@ -69,7 +69,7 @@ static int character_constant(const sb& line, int index)
     if (at(line, end) == '\\') {
         ++end;
         if (std::string_view("&$(").find(at(line, end)) != std::string_view::npos)
-            return 0; // \&name and \$name are variables, \(...) protects a number
+            return 0; // \&name and \$name are variables; the number in \(10) is not converted
     }
     end += end < line.len;
     end += at(line, end) == '\'';
@@ -83,7 +83,8 @@ static bool has_base(const sb& line, int index)
     return !mri && c != '$' && starts_name(c) && at(line, index + 1) == '\'';
 }
 
-// A '$' can be part of a name, but it also marks what follows as an immediate operand.
+// Whether a '$' stands here before a name or number. It marks an immediate operand, unless a name
+// that begins with this '$' is defined.
 static bool is_immediate(const sb& line, int index)
 {
     char next = at(line, index + 1);

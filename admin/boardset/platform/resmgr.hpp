@@ -15,7 +15,7 @@ constexpr int system_key = -1;
 
 enum open_mode { for_reading = 0, for_writing = 1, for_both = 2 };
 
-constexpr int needs_type = 21; // an unknown parameter was named without its type
+constexpr int needs_type = 21; // the error for an unknown parameter without a type
 
 // Returns EINVAL if this process already has the database open, EIO if the file is damaged. Only
 // one process at a time can open it for writing; other writers get EBUSY.

@@ -189,7 +189,7 @@ class Machine:
                 text=True, env={**os.environ, "TERM": "vt100", "__BOARDSET_ROOT": self.root}, **options)
 
     def run_as_user(self, *arguments, commands=(), environment=None, wrapper=(), **options):
-        """Run boardset to its end with lines of commands."""
+        """Run boardset with lines of commands as its input, and wait until it ends."""
         variables = {**os.environ, "TERM": "vt100", "__BOARDSET_ROOT": self.root,
                      **(environment or {})}
         return subprocess.run([*wrapper, self.path("boardset"), *arguments], capture_output=True,

@@ -14,7 +14,7 @@ class kernel_image {
 public:
     kernel_image();
 
-    // Reads the given processes again, or all processes if the list is empty.
+    // Replaces the content with the given processes, or with all processes if the list is empty.
     void refresh(std::span<const int> process_ids);
 
     // Copies length bytes and returns 0. Returns 1 if some are missing, -1 if FROM is invalid.

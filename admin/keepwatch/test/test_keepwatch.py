@@ -395,7 +395,7 @@ print(time.monotonic() - start, result.returncode, result.stderr.decode(), resul
             self.skipTest("no right to mount a file system")
         seconds, status, text = result.stdout.split(" ", 2)
         self.assertGreater(float(seconds), 1.9)
-        self.assertLess(float(seconds), 30)  # without the limit, it never ends
+        self.assertLess(float(seconds), 30)  # without the time limit, keepwatch never ends
         self.assertEqual(status, "0")
         self.assertIn("can't stat() fuse file system " + self.folder, text)
         self.assertIn("/dev/fuse", text)

@@ -113,7 +113,7 @@ _WINDOW = _window()
 
 
 def synthesis(values):
-    """Return the samples of one channel; 1 is the loudest."""
+    """Return the samples of one channel. The player clips those outside -1 to 1."""
     v = [0.0] * 1024
     result = []
     for inputs in values:

@@ -123,7 +123,7 @@ class OnDisplay(FolderTest):
         self.assertEqual(len(set(sum(read_picture(self.saved)[1], []))), 1)
 
     def test_hits_of_the_origin_are_drawn_over_critical_points(self):
-        # The squares of these small numbers are near the origin, which is also a critical point.
+        # The origin is a critical point. All orbits start near it and, since the map squares numbers, soon hit it.
         pictures = []
         for kind in "3", "6", "8":  # shows hits of critical points, of the origin, of both
             self.start(*"-T 14 -8 0 -A 0 -B 0 -p -x -.01 -y -.01 -w .02 -h .02 -W 24 -H 16 -S 4 -n 4".split(),

@@ -56,7 +56,7 @@ class Ipx(Families):
             (9, 0x452, b"\0\2" + server(4) * 9, "ipx-sap-resp" + f" 4{address}" * 8),
             (9, 0x452, b"\0\4" + server(4)[:-1], "ipx-sap-nearest-resp [|ipx]"),
             (9, 0x452, b"\0\x0a", "ipx-sap-?a"), (9, 0x452, b"", " truncated-sap 0")])
-        # peekwire-plain has names for only the first 52 types.
+        # peekwire-plain has only the first 52 rows of server_types.tsv.
         answer = b"\0\2" + server(4) + server(0x8002) + server(0x0f) + server(0xeeee)
         for program, late_type in [("peekwire", "Novell TI-RPC"),
                                    ("peekwire-plain", "unknown server type 0xf")]:

@@ -55,7 +55,7 @@ class RelayKeeper(unittest.TestCase):
         for name in STATE + "/relay_keeper_lock", MASTER:
             self.assertEqual(os.stat(name).st_mode & 0o777, 0o600)
         self.assertEqual(self.launch("192.0.2.1"), (False, *first[1:]))
-        # The first run is the master now, and starts this proxy for the new run.
+        # The first run is the master now. The next run asks it for a proxy.
         second = self.launch(REMOTE)
         self.assertTrue(second[0])
         self.assertNotEqual(second[1:], first[1:])

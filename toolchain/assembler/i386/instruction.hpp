@@ -35,7 +35,7 @@ struct i386_insn {
     const reg_entry* index_reg;
     int log2_scale_factor;
     bool named_number; // the displacement is a number, but was written as a symbol
-    int seg;           // number of the segment register written, or none
+    int seg;           // number of the segment register before a ':', or none
     uint8_t prefix[MAX_PREFIXES];
     int prefixes;
     modrm_byte rm;

@@ -361,7 +361,6 @@ static bool i386_operand(char* text)
     return memory_operand(text);
 }
 
-// Splits the text at commas, and parses each operand.
 bool parse_operands(char* p)
 {
     for (;;) {

@@ -157,7 +157,7 @@ class Layout(Project):
         self.link("-T", "x.ld", "a.o")
         image = self.read("a.out")
         headers = [struct.unpack_from("<8I", image, 52 + 32 * n) for n in range(3)]
-        # The file's headers come first, from the start of the page.
+        # The first segment starts with the file's headers, at the start of a page.
         self.assertEqual([(h[2], h[3], h[4]) for h in headers], [(0x500000, 0x100000, 0x201), (0x600000, 0x8000, 8), (0x700000, 0x700000, 8)])
         self.assertIn(struct.pack("<II", 0x100200, 0x8004), image)
 
@@ -168,7 +168,7 @@ class Layout(Project):
                       self.tether("--oformat", "binary", "-T", "x.ld", "a.o")[2])
 
     def test_overlapping_sections(self):
-        # The sections overlap in memory, unless one is loaded elsewhere.
+        # There is no warning if .data is loaded elsewhere, or not loaded at all (OVERLAY).
         self.compile(a=".globl _start\n_start: .skip 0x21\n.data\n.long 1")
         for place, messages in (": ", "tether: warning: section .data overlaps section .text at load address 0x500020\n"), \
                                (": AT (0x600000) ", ""), ("(OVERLAY) : ", ""):
