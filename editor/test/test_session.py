@@ -726,6 +726,8 @@ class Session(SessionTest):
         self.type("(", "\nEval: (")
         self.type("C-g", "\nQuit")
         self.type("c", "abc\n")  # the question is over
+        self.type("""M-: (progn (add-hook 'after-change-functions '(lambda (&rest change) (car 5)))
+                     (start-process "p" "p" "echo")) RET""".replace("\n", " "), "type-argument listp 5)")
         self.type("M-: (setq n 0 pre-command-hook '(lambda () (message \"%d\" (setq n (1+ n))) (while t))) RET", "\n(lambda")
         self.type("d", "\n1")
         self.type("C-g", "\nQuit")

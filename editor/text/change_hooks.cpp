@@ -92,7 +92,8 @@ static void run_change_hook(Lisp_Object hook, bool before, Argument... argument)
     constexpr int count = int(sizeof...(argument)) + 1;
     Lisp_Object args[] = {hook, box_int(argument)...};
     if (veto == hook_veto::none) {
-        run_hook_args_in_buffer(current_buffer_record, count, args, hook_mode::all, t);
+        run_hook_args_in_buffer(current_buffer_record, count, args, hook_mode::all,
+                                list_of_one(list_of_one(t)));
         return;
     }
     int depth = binding_depth();
