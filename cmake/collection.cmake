@@ -1,8 +1,8 @@
 # Functions for each folder's CMakeLists.txt.
 
 # add_folder(FOLDER)
-# Adds a folder to the build, unless it is there already. Call this also for each folder whose
-# library you use, because FOLDERS may leave it out.
+# Adds a folder to the build, unless it is there already. If you use a library of another folder,
+# call this for that folder, too. Otherwise, it is missing when somebody builds only your folder.
 function(add_folder folder)
     get_property(added GLOBAL PROPERTY added_folders)
     if(NOT folder IN_LIST added)

@@ -76,7 +76,7 @@ static void protect(FILE*& stream, int& descriptor, int buffering)
     }
 }
 
-// A descriptor opened with O_PATH can't be read or written, like a closed one.
+// O_PATH makes reading and writing fail, as they do on a closed stream.
 void occupy_closed_streams()
 {
     for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})

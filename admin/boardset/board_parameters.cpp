@@ -44,7 +44,8 @@ static bool gather_entry(installation& install)
     return true;
 }
 
-// Tunes the kernel or records a patch for it, unless the choice is only for this board.
+// Sets a kernel parameter or records a patch of the kernel. A choice with the scope BOARD needs
+// neither.
 static void apply_choice(installation& install, const custom_choice& row)
 {
     if (row.scope == "DRIVER" || row.scope == "GLOBAL")

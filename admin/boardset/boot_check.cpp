@@ -30,7 +30,7 @@ struct missing_board {
 
 struct findings {
     std::vector<missing_board> missing;
-    word_list notices; // not printed at once: a second check would repeat them
+    word_list notices; // printed only after the last check, since each check finds them again
 };
 
 struct recorded_value {

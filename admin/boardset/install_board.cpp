@@ -413,7 +413,8 @@ int idinstall(const word_list& arguments)
     if (is_good) {
         const bool is_silent =
             !FindStringListText(arguments, "__CHARM=").value_or("").starts_with('0');
-        // After a reported error the caller gets no reply, so the installation must be undone.
+        // A reported error replaces the reply, even if carry_out() succeeds. The caller then
+        // assumes that the installation failed, so it must be undone.
         is_good = !mdi_printcfg(is_silent ? 0 : 1) && carry_out(install) && !OpGotError;
         mdi_printcfg(1);
     }

@@ -10,8 +10,8 @@ int show_kernel_variable(const std::string& symbol);
 int set_kernel_variable(const std::string& symbol, int value);
 int sysdat();
 
-// Sets a variable for a custom parameter. A failure only gives a notice: many kernels allow no
-// writing, and the board works without it.
+// Sets a kernel variable for a custom parameter. If this fails, only gives a notice: many kernels
+// do not allow it, and the board works anyway.
 void patch_kernel_variable(const std::string& symbol, int value);
 
 // Parses the value of a custom parameter that sets a variable. Gives a notice if it is no number.

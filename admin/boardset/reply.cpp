@@ -42,7 +42,8 @@ void StartList(std::vector<column> columns)
     currentline = 1;
 }
 
-// An unbalanced brace, or a backslash before a brace, would change the whole list.
+// Returns VALUE in a form that can stand between braces in a list. If its braces are unbalanced, or
+// if a backslash comes before a brace, blanks replace all its braces and backslashes.
 static std::string as_list_element(std::string value)
 {
     int depth = 0;

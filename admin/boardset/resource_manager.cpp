@@ -196,7 +196,7 @@ int resput(const std::string& key, const std::string& assignments)
     return 0;
 }
 
-// Separates the two bounds of a range. Other values do not contain it, so they are stored whole.
+// The database splits values at this character. Only ranges contain it, between their two bounds.
 static constexpr char rare_delimiter = '\1';
 
 int put_value(int key, const std::string& parameter, const std::string& value)

@@ -69,7 +69,7 @@ std::optional<std::string> StringListLineX(int index, int slot, int x)
     return join({start, std::find(start, value.end(), newline)});
 }
 
-// In the list, a quote is a word of its own. It joins the words around it, so these count as one.
+// In a value, each quote is a separate element. The words before and after it count as one.
 int StringListNumWords(int index, int slot)
 {
     const word_list& value = bcfgfiles[index].values[slot];

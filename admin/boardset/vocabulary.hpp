@@ -4,7 +4,7 @@
 
 #include <string>
 
-// The index of a variable's value in a file's record.
+// For each variable, the index of its value in bcfgfile::values.
 namespace slot {
 enum : int {
     ADDRM,

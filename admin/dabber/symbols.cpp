@@ -50,7 +50,7 @@ const object_symbol* find_symbol(const object_view& object, const patch_request&
                 throw symbol_error{request.location, "Missed from archive globals"};
             return &symbol;
         }
-        // If `section` is set, an earlier member of the archive has a local symbol of this name.
+        // If request.section is set, an earlier archive member has a local symbol of this name.
         if (match != nullptr || request.section != 0)
             throw symbol_error{request.location, "More than one local of that name"};
         match = &symbol;
@@ -65,7 +65,8 @@ void check_nearest_symbol(const object_view& object, const patch_request& reques
     const auto is_closer = [&](const object_symbol& symbol) {
         if (symbol.binding == STB_LOCAL && match.binding != STB_LOCAL)
             return false;
-        // Each section of a relocatable file begins at 0.
+        // In a relocatable file, the addresses of every section begin at 0. So addresses in
+        // different sections cannot be compared.
         if (object.type == ET_REL && symbol.section != match.section)
             return false;
         return request.address >= match.value

@@ -39,7 +39,8 @@ mode_t parse_classes(const char*& at)
     }
 }
 
-// Parses permission letters, or one class letter to copy from. Returns false for a mixture.
+// Parses what follows the operator: permissions such as "rw", or a single u, g or o, which copies
+// the permissions of that class. Returns false if the two are mixed.
 bool parse_permissions(const char*& at, mode_step& step)
 {
     const char* start = at;

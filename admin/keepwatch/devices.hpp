@@ -35,8 +35,9 @@ bool vfy_dev(dev_entry& entry);
 // Whether the path still refers to this device.
 bool is_current(const dev_entry& entry);
 
-// Finds a device's entry, or null. match_inode also compares the current file's inode, if it has
-// one. reread: if nothing is found, rebuild a table that may be out of date, and search again.
+// These return the entry of a character or block device, or null.
+// match_inode: the entry must also have the inode of the current file, if that is known.
+// reread: if there is no entry and the tables may be out of date, rebuild them and search again.
 dev_entry* lkupdev(std::uint32_t device, bool match_inode, bool reread);
 dev_entry* lkupbdev(std::uint32_t device, bool match_inode, bool reread);
 

@@ -169,8 +169,8 @@ std::string place_text()
     return text;
 }
 
-// Escapes control characters and invalid bytes: a line break could forge lines of the listing.
-// Fields that end with NUL are safe.
+// Escapes control characters and invalid bytes, because a line break in a name could forge lines of
+// the listing. If fields end with NUL instead of a line break, returns the text unchanged.
 std::string shown(const std::string& text)
 {
     return Terminator ? visible(text) : text;

@@ -181,7 +181,8 @@ void read_proc()
 {
     if (Var.processes < 1)
         fatal("bad proc table size: %d\n", Var.processes);
-    // Saved memory has at least three processes, but /proc in a container may show fewer.
+    // A file of saved memory has at least three processes. `image` is built from /proc, which may
+    // show fewer in a container.
     const std::size_t fewest = image ? 0 : 3;
     for (int attempt = 0; attempt < 5; attempt++)
         if (copy_proc_chain(fewest))
@@ -306,7 +307,7 @@ bool read_text(kernel::address from, char* text, std::size_t size)
                 return true;
             length += wanted;
         } else if (piece > 1) {
-            piece = 1; // the memory may end right after the text
+            piece = 1; // the text may end before unreadable memory: go on byte by byte
         } else {
             return false;
         }

@@ -149,7 +149,8 @@ bool is_match(const sfile& named, int vnode_type)
     if (Lf->stream)
         return HaveCloneMaj && kernel::major_of(named.device) == CloneMaj && Lf->device_known &&
                kernel::major_of(Lf->device) == kernel::minor_of(named.device);
-    // A part of a file system can be mounted twice. Open files keep only their own mount busy.
+    // Two mounts can show the same part of a file system. A file matches only the mount through
+    // which it was opened.
     if (named.part && Lf->mount_directory)
         return Lf->mount_part && named.part->root == Lf->mount_part &&
                named.part->device == Lf->file_system &&
@@ -268,8 +269,9 @@ bool is_proc_excl(int pid, int pgrp, uid_t uid, unsigned short& state, unsigned 
     if (flags)
         state = process_selected;
 
-    // If the only selection is by group, process ID or user, it excludes all other processes. With
-    // -a, all such selections must match.
+    // Without -a, a process that does not match may still have files that match another kind of
+    // selection. So exclude it only if there is no other kind. With -a, a process must match all
+    // kinds given for processes: group, process ID and user.
     const int wanted = Selflags & process_kinds;
     if (Selflags == select_group || Selflags == select_process || Selflags == select_user)
         return !flags;

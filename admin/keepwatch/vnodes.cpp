@@ -180,7 +180,8 @@ void process_socket(const char* protocol, const kernel::queue& queue)
                is_connected ? &block.foreign_address : nullptr, ntohs(block.foreign_port));
 }
 
-// Finds the entry of a stream device: its own, or that of the clone device that opened it.
+// Finds the entry of a stream device in the device table. If it has none, finds the entry of the
+// clone device through which its driver is opened.
 dev_entry* findstrdev(std::uint32_t device)
 {
     dev_entry* entry = lkupdev(device, false, false);

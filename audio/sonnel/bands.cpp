@@ -32,7 +32,7 @@ constexpr Quantizer q3{3, 5, groups_of_3.values};
 constexpr Quantizer q5{5, 7, groups_of_5.values};
 constexpr Quantizer q9{9, 10, groups_of_9.values};
 
-// Quantizers with one sample of n bits per codeword, by n.
+// With plain[n], each codeword is one sample of n bits.
 constexpr std::array<Quantizer, 17> plain = [] {
     std::array<Quantizer, 17> result{};
     for (int bits = 2; bits <= 16; ++bits)

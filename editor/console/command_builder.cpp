@@ -235,7 +235,8 @@ static Lisp_Object translate_key_suffix(command_builder* builder, translation wh
         if (builder->key_events == nil)
             return nil;
         found = lookup_key_events(builder->key_events, true);
-        // If the new keys are unbound, the next call may translate them, for example a keypad key into a digit.
+        // If the new keys are unbound, let the next call translate them again. For example, a terminal's characters
+        // become a keypad key first, and then a digit.
         if (found == nil && which == translation::function_key_map)
             *start = replaced;
         return found;

@@ -43,8 +43,9 @@ struct event {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
             // For a letter of another script: the Latin key at the same place on the keyboard. It replaces the letter
-            // after a prefix key, or if Latin letters are wanted. For other keys: 0. A letter of several bytes has one
-            // event per byte; all but the last event have the Latin key in a list.
+            // after a prefix key, or if Latin letters are wanted. For other keys: 0.
+            // A letter of several bytes has one event per byte. If the Latin key replaces the letter, all events but
+            // the last are dropped. To mark them, their Latin key is in a list.
             Lisp_Object in_sequence;
         } key;
         struct {

@@ -132,9 +132,11 @@ Lisp_Object event_to_character(Lisp_Object event, Lisp_Object allow_extra_modifi
 // (character-to-event CHARACTER &optional EVENT CONSOLE USE-CONSOLE-META-FLAG)
 // Return the event of the key that types CHARACTER.
 // CHARACTER may also be a key's description for `define-key', such as `f1'
-// or (control meta ?x). With EVENT, change that and return it. The event
-// belongs to CONSOLE, by default the selected one. The eighth bit of CHARACTER
-// means meta, or with USE-CONSOLE-META-FLAG what `set-input-mode' has set.
+// or (control meta ?x). If EVENT is non-nil, change and return that event
+// instead of a new one. The event belongs to CONSOLE, by default the selected
+// one. The eighth bit of CHARACTER means the meta modifier. With a non-nil
+// USE-CONSOLE-META-FLAG, that bit means what `set-input-mode' has set for
+// CONSOLE.
 static Lisp_Object character_to_event(Lisp_Object character, Lisp_Object event, Lisp_Object console,
                                       Lisp_Object use_console_meta)
 {

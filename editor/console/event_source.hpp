@@ -61,8 +61,8 @@ void next_event_from_source(Lisp_Object event, bool allow_queued);
 void handle_internal_event(Lisp_Object event);
 void apply_keyboard_translate_table(event* e);
 // CHANGE is (FRAME DEVICE . FOCUSED).
-void apply_focus_change(Lisp_Object change);          // when the window system reports it
-void apply_focus_change_deferred(Lisp_Object change); // after all earlier events were handled
+void apply_focus_change(Lisp_Object change);          // at once: redraws the text cursors
+void apply_focus_change_deferred(Lisp_Object change); // after earlier events: selects the frame
 
 // ---- Waiting (waiting.cpp)
 

@@ -109,7 +109,7 @@ static void add_modeline_keymaps(buffer* b, Lisp_Object event, map_collector& ma
         maps.add(coerce_to_keymap(map, true, true));
 }
 
-// The glyph of an extent has no position in the text, so its extent is handled separately.
+// A click on an extent's glyph has no position in the text, so the extent is found through the glyph.
 static void add_text_keymaps(Lisp_Object buffer, Lisp_Object event, map_collector& maps)
 {
     Lisp_Object under_pointer = event_glyph_extent(event), position = event_point(event);
@@ -204,7 +204,8 @@ static Lisp_Object look_up_after(Lisp_Object prefix, const key_data* keys, int c
     return is_integer(result) ? box_int(unbox_int(result) + index) : result;
 }
 
-// KEYS begin with the meta prefix. Unless MAP binds that to a keymap, the next key is looked up with meta.
+// KEYS begin with the meta prefix, such as ESC. If MAP binds ESC to a keymap, the other keys are looked up there.
+// Otherwise ESC x is looked up as M-x.
 static Lisp_Object look_up_meta_prefix(keymap* map, const key_data* keys, int count,
                                        bool accept_default)
 {

@@ -245,8 +245,9 @@ static bool read_next_event(Lisp_Object event)
     return true;
 }
 
-// After a prefix key, or if Latin letters are wanted, replaces a letter of another script by the Latin letter of
-// its key. Returns false if E must be dropped.
+// After a prefix key, or if Latin letters are wanted, a letter of another script is replaced by the Latin letter of
+// its key. The letter has one event for each of its bytes. This function puts the Latin letter into the last event.
+// It returns false if the caller must drop E: an earlier byte, or a key without a Latin letter.
 static bool settle_key(event* e)
 {
     if (e->type_code != key_press || e->key.in_sequence == box_int(0))

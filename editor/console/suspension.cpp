@@ -71,7 +71,8 @@ static Lisp_Object suspend_console(Lisp_Object console)
     ::console* c = resolve_console_arg(console);
     if (!is_tty_console(c))
         return nil;
-    // The shell that started the editor uses the terminal again only after the whole editor has stopped.
+    // The shell that started the editor waits until the whole editor stops. So stop all of it, unless another
+    // console is in use.
     if (tty_data(c)->is_controlling_terminal && tty_data(c)->controlling_process == nil &&
         !is_used_without(c))
         return suspend_quill(nil);

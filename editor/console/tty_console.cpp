@@ -198,7 +198,7 @@ void tty_enter_editor_modes(const console* c)
 {
     tty_console_data* tty = tty_data(c);
     tty->has_saved_modes = read_terminal_modes(tty->infd, &tty->saved_modes);
-    tty_update_editor_modes(c); // if the editor is in the background, this stops it
+    tty_update_editor_modes(c); // a background job stops here until it is in the foreground
     if (tty->is_controlling_terminal)
         leave_starter(tty->infd);
     tty_send_init_strings(c);

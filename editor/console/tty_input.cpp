@@ -121,7 +121,7 @@ static void delete_console_without_input(Lisp_Object console)
 static bool read_byte(console* c)
 {
     ptrdiff_t count = read_bytes(tty_data(c), 1, tty_data(c)->input.cur > 0 ? short_pause : 0);
-    // Harmless: EAGAIN (another program has read the input) and EINTR (the editor was stopped here).
+    // After EAGAIN (there is no input) and EINTR (a signal arrived), the terminal can still be read.
     if (count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR)) {
         // Delete the console later: the event source is still using it.
         queue_magic_eval_event(delete_console_without_input, to_lisp(c));

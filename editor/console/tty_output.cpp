@@ -75,8 +75,8 @@ static int put_collected(int character)
     return character;
 }
 
-// Pauses look like `$<5>'. The text before the first one may end with a `$' that stands for a column number. tputs
-// would take this for part of the pause, so that text is copied here.
+// tputs handles the pauses in a capability, such as `$<5>'. But directly after another `$' it does not recognise a
+// pause, and a column number may be sent as `$'. So only the text from the first pause on goes through tputs.
 static void append_capability(tty_console_data* tty, const char* capability)
 {
     const char* pause = std::strstr(capability, "$<");

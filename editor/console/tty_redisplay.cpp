@@ -58,7 +58,7 @@ static void select_color(const console* c, Lisp_Object color, Lisp_Object tty_co
         tty_put_escape(c, {as_string(text).data, size_t(as_string(text).size)});
 }
 
-// Attributes that take up room on the screen would move the text.
+// Removes the attributes that would take up room on the screen, and so move the text.
 static look without_glitches(look face, const tty_capabilities& can)
 {
     if (can.attributes_glitch)
@@ -317,7 +317,8 @@ void tty_erase_screen(frame* f)
         return;
     }
     look face = default_look_of(f);
-    tty->cursor_x = tty->real_cursor_x; // clearing needs no motion before it
+    // Output first moves the terminal's cursor to (cursor_x, cursor_y). To clear the screen, it need not move.
+    tty->cursor_x = tty->real_cursor_x;
     tty->cursor_y = tty->real_cursor_y;
     turn_on(c, face);
     tty_emit_capability(c, tty->can.clear_screen);
@@ -347,7 +348,7 @@ void tty_park_cursor_at_bottom(const console* c)
     if (frame == nil)
         return;
     const ::frame* f = as<::frame>(frame);
-    // The row f->rows is below the screen: terminals use their last row instead.
+    // Rows count from 0, so there is no row f->rows. Terminals use their last row instead.
     if (f->cols != 0 && f->minibuf_win != nil)
         tty_blank_rectangle(f->minibuf_win, default_face_index, 0, f->rows, f->cols, 1);
     tty_set_logical_cursor(c, f->rows, 0);

@@ -113,8 +113,8 @@ struct special_form {
 struct primitive {
     subr record;
 
-    // One constructor for each function type instead of one template: this selects the Lisp version of an
-    // overloaded name (`signal', `exp').
+    // Each function type has its own constructor. With one constructor for all types, the compiler could not
+    // choose between our `log' and that of the C library.
     template <class... Options>
     constexpr primitive(const char* name, decltype(subr::function.any) f, Options... options)
         : primitive(name, 0, any_arguments)

@@ -69,7 +69,7 @@ static Lisp_Object dump_quill(Lisp_Object file, Lisp_Object symbol_file)
     std::fflush(stderr);
     std::fflush(stdout);
     prepare_heap_for_dump();
-    // The new program measures its memory use from this marker on.
+    // The new program will warn when it uses much memory. It counts only the memory after this marker.
     static char marker[] = "End of Quill initialized data";
     set_memory_limit_warning(marker, memory_warning_text);
     write_dumped_image(new_name.c_str(), old_name.c_str());

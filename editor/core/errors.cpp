@@ -23,8 +23,8 @@ Lisp_Object signal_wrong_type_for_test(Lisp_Object predicate, Lisp_Object value)
     return signal(errors.wrong_type_argument, list_of_two(predicate, value));
 }
 
-// A replacement value takes the place of an argument, but no caller protects it from the collector. So the
-// last 16 are kept here, more than any primitive uses at once.
+// Values that a debugger returned in place of wrong arguments. The primitives that use them do not protect
+// them from the collector, so the last 16 are kept here. No primitive uses more at once.
 static Lisp_Object replacements[16];
 
 // (wrong-type-argument PREDICATE VALUE)

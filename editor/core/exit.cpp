@@ -196,7 +196,8 @@ void end_if_signalled()
     }
     remind_after(0);
     if (ending_signal == SIGHUP && is_used_at_other_terminals()) {
-        install_signal_handler(SIGHUP, SIG_IGN); // the terminal that sends it is closed
+        // Stay for the other terminals. The shell of the closed one may send a second hang-up.
+        install_signal_handler(SIGHUP, SIG_IGN);
         ending_signal = 0;
         return;
     }

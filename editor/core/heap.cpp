@@ -266,7 +266,7 @@ struct heap_entry {
     uint16_t count; // type 0: blocks; type k: free fragments
     // The other fields are for type k only.
     uint16_t next, previous; // in the list of blocks that have free fragments of this size
-    uint16_t released;       // the last fragment released; it contains the previous one's number
+    uint16_t released;       // head of a list; each released fragment holds the next one's number
     uint16_t untouched;      // no fragment from here on was ever in use
 };
 

@@ -1,13 +1,14 @@
 // The program's heap: `malloc' and related functions for all linked code, shared libraries included,
 // and the low storage for Lisp objects. It does not depend on Lisp.
 //
-// Blocks lie in the arena, a range after the program's data and below 2^28. A dump writes it to the new
-// program file. A dumped program gets blocks of 1 MB and more from the system instead.
+// Blocks lie in the arena, a range after the program's data and below 2^28. A dump writes the arena to the
+// new program file. In a dumped program, blocks of 1 MB and more lie outside the arena.
 #pragma once
 
 #include <cstddef>
 
-// Allocates a block in the arena, whatever its size; null if the arena is full. Do not `realloc' it.
+// Allocates a block in the arena, whatever its size; null if the arena is full. Do not
+// `realloc' the block: that can move it out of the arena.
 void* arena_malloc(size_t size);
 
 // The numbers of used and unused bytes in the arena.

@@ -45,7 +45,7 @@ Lisp_Object memq_unchecked(Lisp_Object element, Lisp_Object list);
 Lisp_Object assq_unchecked(Lisp_Object key, Lisp_Object alist);
 Lisp_Object rassq_unchecked(Lisp_Object value, Lisp_Object alist);
 Lisp_Object delq_unchecked(Lisp_Object element, Lisp_Object list);
-// Releases the conses that it removes, so LIST must consist of transient ones.
+// Also releases the conses that it removes. Nothing else may refer to them.
 Lisp_Object delq_releasing_conses(Lisp_Object element, Lisp_Object list);
 Lisp_Object remassq_unchecked(Lisp_Object key, Lisp_Object alist);
 Lisp_Object remrassq_unchecked(Lisp_Object value, Lisp_Object alist);

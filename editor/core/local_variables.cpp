@@ -87,7 +87,7 @@ Lisp_Object read_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& loc
         return local.current_value;
     if (binding != nil)
         return cdr_of(binding);
-    // The default value. If it is cached, `default_value' may be out of date.
+    // Return the default value. While current_value holds it, default_value may be out of date.
     return local.current_alist_element == nil ? local.current_value : local.default_value;
 }
 
@@ -146,8 +146,8 @@ static void check_may_be_buffer_local(Lisp_Object symbol, Lisp_Object operation)
         signal_error_with_object("Symbol may not be buffer-local", symbol);
 }
 
-// Returns the variable that SYMBOL is an alias of, or SYMBOL. Returns nil if a value handler has
-// made it local.
+// Returns SYMBOL or, if it is an alias, the variable that it stands for. Returns nil if a value
+// handler has done OPERATION, so that the caller has nothing left to do.
 static Lisp_Object variable_to_make_local(Lisp_Object symbol, Lisp_Object operation)
 {
     check_symbol(symbol);

@@ -3,7 +3,7 @@
 
 #include "core/variables.hpp"
 
-// The symbols that identify operations on variables.
+// The names of operations on variables. A variable's handler is called with the name of the operation.
 extern constinit struct variable_operations {
     symbol_global symbol_value{"symbol-value"}, default_value{"default-value"},
         symbol_value_in_buffer{"symbol-value-in-buffer"},
@@ -15,8 +15,10 @@ extern constinit struct variable_operations {
         kill_console_local_variable{"kill-console-local-variable"};
 } operations;
 
-// Returns the value in B. For a native variable, this can be its forward record. SWAP_IN also caches
-// the value for B. BINDING is B's binding, or nil if B has none; with FIND_BINDING, it is looked up.
+// Returns the variable's value in B. For a native variable, the result may be its forward record;
+// read_forwarded_value() gets the value from that. BINDING is the variable's entry in B's local
+// variables, or nil if there is none. With FIND_BINDING, BINDING is ignored, and the entry is looked
+// up. SWAP_IN also caches the value for B.
 Lisp_Object read_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, buffer* b,
                               bool swap_in, Lisp_Object binding, bool find_binding);
 void set_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, Lisp_Object value);

@@ -114,7 +114,7 @@ struct record_type {
     bool is_basic = false;          // not an lcrecord
 };
 
-// The finalize method of `marked' in each record_type_pair. It fails an assertion when called.
+// Never called: the collector recognizes marked records by this finalize method of their type.
 void marked_twin_sentinel(void* record, bool for_disksave);
 // The mark method of types whose records are static data. It fails an assertion when called.
 Lisp_Object never_marked_sentinel(Lisp_Object record, mark_function mark);

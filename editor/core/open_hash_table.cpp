@@ -26,7 +26,7 @@ static int64_t room_for(int count)
     return int64_t(count) * 13 / 10;
 }
 
-// A table of this size may get fuller than smaller ones.
+// A table of the largest size cannot grow, so it may get fuller than smaller ones.
 constexpr int largest_size = *(std::end(open_hash_primes) - 1);
 constexpr int most_in_largest = largest_size - largest_size / 64;
 

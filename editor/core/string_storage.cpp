@@ -95,7 +95,7 @@ Lisp_Object new_string_uninitialized(int length)
 {
     lisp_assert(length >= 0);
     lisp_string* header = string_blocks.take();
-    // The header stays free until its text exists, in case memory is exhausted.
+    // Keep the header on the free list while the text is allocated, because that may end with an error.
     string_blocks.put_on_free_list(header);
     string_text_entry* entry = carve_string_text(*header, full_size(length));
     string_blocks.free_list = reinterpret_cast<lisp_string*>(uintptr_t(header->plist.word));

@@ -587,8 +587,9 @@ static void check_operation(Lisp_Object operation)
 
 // (variable-alias VARIABLE &optional FOLLOW-PAST-LISP-MAGIC)
 // Return the symbol that VARIABLE is an alias of, or nil.
-// FOLLOW-PAST-LISP-MAGIC is t to ignore all value handlers. If it is the name of
-// an operation, such as `set', the handler for this operation is not ignored.
+// If VARIABLE has a value handler, the handler hides the alias, and the result is
+// nil. If FOLLOW-PAST-LISP-MAGIC is t, handlers do not hide the alias. If it is the
+// name of an operation, such as `set', only a handler for this operation does.
 static Lisp_Object variable_alias(Lisp_Object variable, Lisp_Object operation)
 {
     check_symbol(variable);

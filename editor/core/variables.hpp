@@ -7,8 +7,8 @@
 struct buffer;
 struct console;
 
-// The heap records that can be in a value cell. `kind' has the same offset in them and in
-// symbol_value_forward.
+// The heap records that can be in a value cell. Keep `kind' at the same offset as in
+// symbol_value_forward: it is read before the type of the record is known.
 struct symbol_value_buffer_local {
     lcrecord_head header;
     value_kind kind;

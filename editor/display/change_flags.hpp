@@ -8,8 +8,8 @@
 struct device;
 struct frame;
 
-// Each kind of change (see core/services.hpp) is one bit in these words, and in the `changes' of
-// frames and devices.
+// Each member is a set of bits, one for each change_kind. So is the member `changes' of frames and
+// devices.
 struct redisplay_change_flags {
     uint32_t dirty;             // set on at least one frame or device
     uint32_t marked_everywhere; // set on every frame and device
@@ -23,4 +23,5 @@ template <class... Kind> constexpr uint32_t change_bits(Kind... kind)
 
 void mark_frame_changed(frame* f, change_kind kind);
 void mark_device_changed(device* d, change_kind kind); // on the device and each of its frames
-void clear_marked_everywhere(); // call after a frame or device was added or removed
+// Call this after adding or removing a frame or device. Otherwise mark_changed_everywhere() may skip a new one.
+void clear_marked_everywhere();

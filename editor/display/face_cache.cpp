@@ -1,6 +1,6 @@
-// The face cache of a window. Redisplay merges the faces of all extents over a piece of text. The
-// cache has an element for each face and each merged one. Each rune (screen_line.hpp) has the index
-// of an element.
+// The face cache of a window. It has an element for each face, and one for each combination of
+// faces that several extents give to the same text. Each rune (screen_line.hpp) has the index of its
+// element.
 
 #include "core/allocate.hpp"
 #include "core/lists.hpp"

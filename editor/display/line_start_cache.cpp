@@ -40,7 +40,7 @@ struct cache_use {
             lines.clear();
             w->line_cache_buffer = b->uid;
             w->line_cache_width = w->width_px;
-            // A window scrolled sideways does not wrap its lines.
+            // Line starts depend on this: a window scrolled sideways does not wrap its lines.
             w->line_cache_hscroll = w->hscroll_cols;
         }
     }

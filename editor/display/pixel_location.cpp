@@ -46,9 +46,9 @@ static bool is_up_to_date(const window* w)
 // buffer.
 static int current_position(const window* w, int position)
 {
+    // A minibuffer can show a message instead of its buffer. Then POSITION is in the message.
     if (!shows_drawn_buffer(w))
-        return w->is_minibuffer() ? position
-                                  : 0; // in a minibuffer, the drawn text may be a message
+        return w->is_minibuffer() ? position : 0;
     const buffer* b = as<buffer>(w->shown_buffer);
     if (position == 0 || is_up_to_date(w) || b->unchanged_at_start < 0)
         return position;
@@ -209,7 +209,7 @@ static void take_place_in_object(lookup& l, const screen_line& line, const scree
     l.found.object_x += cell.glyph.offset;
     l.found.object_y -=
         picture_top_in_line(cell.glyph.glyph, to_lisp(l.found.over), line.line_ascent);
-    // The result differs for each pixel of a glyph.
+    // Each pixel of a glyph has its own object_x and object_y, so the result is only for this pixel.
     l.columns = {l.x, l.x + 1};
     l.rows = {l.y, l.y + 1};
 }
@@ -235,8 +235,8 @@ static int position_of(const screen_cell& cell)
     return std::max(cell.text_pos, 0);
 }
 
-// Return the position of the first character after the glyph with index RUNE, or of the line's last
-// character if there is none.
+// Return the position of the first character after the glyph with index RUNE. If no character
+// follows, return the position of the line's last character.
 static int position_after_glyphs(const window* w, const screen_line& line,
                                  const Dynarr<screen_cell>& runes, int rune)
 {
@@ -362,7 +362,8 @@ static void locate_in_frame(lookup& l)
     l.x = std::clamp(l.x, area.left, std::max(area.right - 1, area.left));
     window* w = window_at_pixel(l.x, l.y, l.f->root_win);
     if (!w || (w->is_minibuffer() && !question_in(to_lisp(w)))) {
-        l.rows = {l.y, l.y + 1}; // the rows above and below may be in other windows
+        // Cache this result only for this row: the rows above and below may be in other windows.
+        l.rows = {l.y, l.y + 1};
         return;
     }
     l.found.over = w;

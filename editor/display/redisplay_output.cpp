@@ -252,7 +252,7 @@ static bool is_cleared_at_once(const line_output& out, int gap_end)
            window_touches_left_edge(out.w) && gap_end >= out.f->cols;
 }
 
-// Steps from one block boundary to the next. Between two boundaries at most one block is visible.
+// Updates the line in pieces. A piece ends where a block begins or ends, so it shows at most one block.
 static bool output_text_line(const line_output& out, int start, int end, bool forced)
 {
     bool drew = false;

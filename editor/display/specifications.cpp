@@ -43,7 +43,8 @@ static bool remove_selected_pairs(Lisp_Object* inst_list, Lisp_Object tag_set, b
     return removed;
 }
 
-// Remove empty tag sets, and the list around a single element.
+// Replace each pair (nil . INSTANTIATOR), which has no tags, by INSTANTIATOR. Then return the list or,
+// if it has just one element, that element.
 static Lisp_Object short_inst_list(Lisp_Object inst_list)
 {
     for (Lisp_Object rest = inst_list; is_cons(rest); rest = cdr_of(rest))
@@ -330,10 +331,10 @@ bool some_instantiator(Lisp_Object x, bool (*predicate)(Lisp_Object, Lisp_Object
 // (copy-specifier SPECIFIER &optional DEST LOCALE TAG-SET EXACT-P HOW-TO-ADD)
 // Copy specifications of SPECIFIER to DEST, a specifier of the same type, and return DEST.
 // If DEST is nil, make a new specifier. LOCALE, TAG-SET and EXACT-P select what
-// to copy, as for `remove-specifier'. HOW-TO-ADD is as for
-// `add-spec-to-specifier', but if it is nil, the copies replace what DEST has
-// for the same locales or, if LOCALE is nil or a type of locales, for all
-// locales of the copied types.
+// to copy, as for `remove-specifier'. HOW-TO-ADD says what happens to the old
+// specifications of DEST, as for `add-spec-to-specifier'. If it is nil, the
+// copies replace the old ones for the same locales. But if LOCALE is nil or a
+// type of locales, they replace the old ones for all locales of the copied types.
 Lisp_Object copy_specifier(Lisp_Object x, Lisp_Object destination, Lisp_Object locale,
                            Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {

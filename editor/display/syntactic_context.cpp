@@ -118,7 +118,7 @@ void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new
     }
     if (state.scanned_to > start)
         state = line_start_state;
-    // A change at region_end matters too: an unclosed expression continues there.
+    // If the expression is not closed, text inserted exactly at region_end belongs to it too.
     if (start > state.region_end)
         return;
     bool end_moves = old_end <= state.region_end - 2 || old_end == start;

@@ -388,8 +388,8 @@ static Lisp_Object end_restoration(Lisp_Object both) // (RESTORED . OLD)
 
 // (set-window-configuration CONFIGURATION)
 // Restore the windows to the state that CONFIGURATION describes.
-// `current-window-configuration' returns such an object. If the
-// selected window stays the same, the buffer that becomes current keeps its point.
+// CONFIGURATION comes from `current-window-configuration'. If the selected window
+// stays the same, point does not move in the buffer that becomes current.
 Lisp_Object set_window_configuration(Lisp_Object configuration)
 {
     if (!is<window_configuration>(configuration))

@@ -33,7 +33,8 @@ int window_character_width(window* w)
 
 // ---- The place of a window in its frame
 
-// Whether a window is first, or last, in all rows (or all columns) that contain it. They may be nested.
+// A row of windows can be inside a column, which can be inside another row, and so on. `first' means that a window
+// is at the start of every row (or every column) around it, `last' that it is at the end of each.
 struct place_in_combinations {
     bool first = true, last = true;
 };

@@ -95,8 +95,8 @@ static Lisp_Object window_in_use(Lisp_Object first)
     return nil;
 }
 
-// RESIZE may delete a child of W that has no room. The child in use comes last, so that it remains
-// and can replace W.
+// Calls RESIZE for FIRST and its later siblings, the children of W. RESIZE may delete a child that has
+// no room. If only one child is left, it replaces W. The child in use comes last, so that it remains.
 template <typename Function>
 static void resize_children(window* w, Lisp_Object first, Function resize)
 {
@@ -175,7 +175,8 @@ static int shared_spare_size(window* w, window* parent, bool is_height)
     return int(rest - needed);
 }
 
-// Enlarge PARENT and W, then shrink PARENT and all its children, so that W is larger by DELTA.
+// Enlarge W by DELTA, and shrink the other children of PARENT in proportion to their sizes. To do this, first make
+// W and PARENT too large, then give PARENT its old size again: this shrinks all its children, including W.
 static void take_from_all_siblings(window* w, window* parent, int delta, bool is_height)
 {
     const window_dimension& side = side_of(is_height);

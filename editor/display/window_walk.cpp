@@ -90,8 +90,9 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
         all_frames = nil;
     }
 
-    // If no window qualifies, the walk runs in a circle, which need not contain START. To notice
-    // that, remember the window at steps 1, 2, 4, 8..., and stop when it comes again.
+    // The walk may never come back to START, but go round and round through minibuffers that do
+    // not count. To notice that, remember the window at steps 1, 2, 4, 8..., and stop when it
+    // comes again.
     Lisp_Object refused = nil, x = start;
     for (unsigned steps = 1;; ++steps) {
         x = neighbour_leaf(x, all_frames, device, d);
@@ -107,12 +108,13 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
 // (next-window &optional WINDOW MINIBUF ALL-FRAMES DEVICE)
 // Return the window after WINDOW, by default the selected one, in the cyclic order.
 // MINIBUF t includes the minibuffer window, nil includes it while it is in use,
-// and any other value excludes it. ALL-FRAMES nil means the frame of WINDOW and,
-// if the minibuffer is included, those that share it. t means all frames,
-// `visible' the visible ones, 0 the visible or iconified ones, a frame only that
-// one, and any other value only the frame of WINDOW. DEVICE restricts the frames
-// to those of a device, console or console type; nil means the console of
-// WINDOW, and t all devices.
+// and any other value excludes it.
+// ALL-FRAMES selects the frames: t means all frames, `visible' the visible ones,
+// 0 the visible or iconified ones, and a frame only that one. nil means the frame
+// of WINDOW and, if the minibuffer window is included, all frames that use it.
+// Any other value means only the frame of WINDOW.
+// DEVICE is a device, console or console type, and excludes the frames of others.
+// nil means the console of WINDOW, and t all devices.
 Lisp_Object next_window(Lisp_Object window, Lisp_Object minibuffer, Lisp_Object all_frames,
                         Lisp_Object device)
 {
@@ -175,7 +177,7 @@ struct window_walk {
     {
         return next_window(window, box_bool(minibuffers), all_frames, t);
     }
-    // Both return true when BEST is the answer.
+    // Both return true to end the whole walk early.
     bool visit_from(Lisp_Object first);
     bool visit(Lisp_Object window);
 
@@ -292,7 +294,7 @@ bool window_walk::visit_from(Lisp_Object first)
             as<::window>(window)->is_minibuffer() && !(minibuffers && question_in(window));
         if (!skipped && visit(window))
             return true;
-        // Hooks may have deleted more windows than expected.
+        // visit() can run hooks, which may have deleted the next window.
         if (is_last || last == nil || !as<::window>(next)->live())
             return false;
     }

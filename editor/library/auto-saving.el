@@ -125,7 +125,8 @@ FAILED means that the last choice could not be written. Return nil if there is n
     (let ((file (auto-saved-file)) (name buffer-auto-save-file-name))
       (make-auto-save-directory)
       (cond ((not failed)
-             ;; Do not overwrite files of other runs, or the longer text of a buffer that has shrunk a lot.
+             ;; Do not overwrite the file of another run. A negative size means that the buffer has shrunk a lot:
+             ;; then the old file keeps the longer text.
              (if (and (or (< buffer-saved-size 0) (not (member name own-auto-save-files))) (file-exists-p name))
                  (setq name (auto-save-file-name-of file))))
             ((member name (auto-save-names file t)) (setq name nil))

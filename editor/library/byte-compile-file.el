@@ -231,7 +231,8 @@ DOCUMENTATION is the text for its documentation, and CODE the text for its code.
 (defun byte-compile-buffer-text (source)
   "Return the text of the compiled file for the current buffer, the text of the file SOURCE.
 Return nil after an error."
-  (let ((max-lisp-eval-depth (max max-lisp-eval-depth 5000)) ; an interpreted compiler nests deeply
+  ;; The compiler needs these limits when it is not compiled itself.
+  (let ((max-lisp-eval-depth (max max-lisp-eval-depth 5000))
         (max-specpdl-size (max max-specpdl-size 50000))
         (byte-compile-macros byte-compile-macros)
         (byte-compile-source (file-name-nondirectory source))

@@ -148,7 +148,7 @@ If FUNCTION is nil, the compiler does not treat NAME as a macro.")
           ((eq truth (eq name 'or))     ; each of the forms can cause the jump
            (dolist (part (cdr form))
              (byte-compile-jump part truth label)))
-          (t                            ; all but the last can only prevent the jump
+          (t                            ; only the last form can cause the jump
            (let ((past (bytecode-label))
                  (parts (cdr form)))
              (while (cdr parts)

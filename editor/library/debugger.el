@@ -4,7 +4,8 @@
 ;; - for a condition that `debug-on-error', `debug-on-signal' or `debug-on-quit' selects,
 ;; - before and after the next call, if `debug-on-next-call' is set,
 ;; - when a call marked by `backtrace-debug' returns.
-;; The value of `debug' replaces the error or the value of the call. A throw to `debugger' replaces nothing.
+;; If `debug' returns, its value replaces the error or the value of the call.
+;; If `debug' throws to `debugger', the error or the value stays.
 
 (defvar debugger-mode-map (make-sparse-keymap 'debugger-mode-map)
   "Keys of the buffer that shows the active calls.")
@@ -102,7 +103,8 @@ Return (VALUE) if the program shall continue with VALUE, else nil."
   "Enter the debugger again when the NUMBERth call of the backtrace returns; 1 is the innermost.
 With CLEAR, cancel this."
   (interactive "p")
-  ;; `backtrace-frame' and `backtrace-debug' count levels from their caller, so the same `apply' calls both.
+  ;; Find the level of `debug' with `backtrace-frame', then mark the wanted call with `backtrace-debug'. Both count
+  ;; levels from the innermost call, so they must be called at the same depth: by the same `apply'.
   (let ((operation 'backtrace-frame) (level 0) arguments frame)
     (while operation
       (setq frame (apply operation level arguments))

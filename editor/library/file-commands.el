@@ -78,7 +78,8 @@ Only modes of `auto-mode-alist' count: others are for the user to choose, and co
   "Edit the file NAME in place of the current buffer, which is killed."
   (interactive (list (read-file-name "Find alternate file: " nil buffer-file-name)))
   (let ((old (current-buffer)))
-    (auto-save-notes)                   ; so that the question below is also asked for a text without a file
+    ;; This gives the user's buffers without a file an auto-save file, so that the question below covers them.
+    (auto-save-notes)
     (if (and (buffer-modified-p)
              (or buffer-file-name buffer-auto-save-file-name)
              (not (yes-or-no-p (format "Buffer %s is modified; kill anyway? " (buffer-name)))))

@@ -79,7 +79,7 @@ With VISIT, the buffer is written in the same format again."
   (let ((start (point))
         (others (- (buffer-size) length))
         (entry (if format (assq format file-formats) (format-at-point))))
-    ;; Until DECODE has returned, the text is still encoded, and must be written as it is.
+    ;; If decoding fails, the text stays encoded. It must then be written as it is.
     (if (or visit (and entry recovering-text)) (setq buffer-file-format nil))
     (when entry
       (funcall (nth 2 entry) start (+ start length))

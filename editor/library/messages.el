@@ -20,14 +20,14 @@ MESSAGE is a string, or an error: a list of its name and data."
     (setq message (if (consp message) (error-message-string message) (prin1-to-string message))))
   (setq message (concat "(" (prin1-to-string class) "/" (prin1-to-string (if level level 'warning)) ") "
                         message "\n"))
-  ;; Without a frame, the buffer of warnings cannot be shown.
+  ;; A stream console does not show the buffer of warnings, so print the warning.
   (if (eq (console-type) 'stream) (external-debugging-output message))
   (if (noninteractive)
       nil
     (save-excursion
       (set-buffer (get-buffer-create "*Warnings*"))
       (goto-char (point-max))
-      (without-change-hooks (insert message))) ; the warning may be about one of them
+      (without-change-hooks (insert message))) ; the warning may be about a failing change hook
     (setq display-warning-tick (1+ display-warning-tick))))
 
 (defun display-warning-buffer ()

@@ -27,8 +27,8 @@ other arguments and the value are as in `call-process'."
     (make-private-directory directory)
     (unwind-protect
         (progn
-          ;; Write the plain text, without the file's format. The program runs outside this `let',
-          ;; because an auto-save meanwhile must use the format.
+          ;; Write the plain text, not the file's format. Run the program outside this `let': an auto-save
+          ;; may happen while it runs, and must use the file's format.
           (let ((buffer-file-format nil) (auto-save-file-format t) write-region-annotate-functions)
             (write-region start end file nil 'quiet))
           (if (not (and delete (not (stringp start))))

@@ -104,7 +104,7 @@ AFTER-MATCH means that the last match ended at START. Ignore an empty match ther
 (defun replace-take-back (place)
   "Go back to PLACE, an element of `places' in `perform-replace'. If it was replaced, restore its text and return t."
   (let ((start (car place)) (end (nth 2 place)))
-    ;; Text inserted at an empty replacement moves START, but not END.
+    ;; If the replacement is empty, START and END are the same place. Text inserted there later moves only START.
     (goto-char (if end (min start end) start))
     (when end
       (if (< start end) (delete-region start end))
@@ -199,7 +199,7 @@ An empty match after the last newline does not count."
     ;; Delete consecutive lines at once. One undo record for each line could exceed the memory for undoing.
     (let* ((start (point-at-bol)) (end start))
       (while (search-matching-line regexp)
-        ;; A match that ends with a newline does not include the next line.
+        ;; Go to the line after the match. If the match ends with a newline, point is there already.
         (or (and (bolp) (> (point) (match-beginning 0))) (forward-line 1))
         (let ((line (save-excursion (goto-char (match-beginning 0)) (beginning-of-line) (point))))
           (when (> line end)

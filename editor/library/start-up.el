@@ -136,9 +136,9 @@ Remove its arguments from `command-line-args-left'."
 
 (defun command-error (condition)
   "Report the error CONDITION, which ended a command."
-  ;; Discard input after an unknown key, which may have sent more bytes, and after a C-g that interrupted a command.
-  ;; Such a C-g is not in `last-input-char'. But if a key on another terminal has ended a question, keep the input:
-  ;; that key waits in `unread-command-events'.
+  ;; Discard the waiting input after an unknown key, which may have sent more bytes, and after a C-g that interrupted
+  ;; a command. Keep it after other quits: a C-g that was read as a key is in `last-input-char', and
+  ;; `events-typed-here' leaves keys in `unread-command-events'.
   (if (or (eq (car condition) 'undefined-keystroke-sequence)
           (and (eq (car condition) 'quit) (not (eq last-input-char ?\C-g)) (null unread-command-events)))
       (discard-input)
@@ -167,7 +167,7 @@ Remove its arguments from `command-line-args-left'."
 
 (defun find-shared-files ()
   "Find the editor's data files next to its program, unless the environment says where they are."
-  ;; `invocation-name' may differ from the name of the program's file.
+  ;; Ask the system first: `invocation-name' need not be the name of the program's file.
   (let* ((program (or (file-symlink-p "/proc/self/exe")
                       (if invocation-directory
                           (file-truename (expand-file-name invocation-name invocation-directory)))))

@@ -164,7 +164,7 @@ static Lisp_Object backtrace_debug(Lisp_Object level, Lisp_Object flag)
 }
 
 // (interactive-p)
-// Return t if `call-interactively' called the calling function directly.
+// Return t if the function that calls `interactive-p' was itself called by `call-interactively'.
 // In batch mode and during a keyboard macro, return nil.
 Lisp_Object interactive_p()
 {

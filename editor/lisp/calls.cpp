@@ -136,8 +136,8 @@ static Lisp_Object note_trapped_error(const trapped_call& call, const call_watch
     return unbound_marker;
 }
 
-// This handler does nothing. Its entry on the binding stack shows that the binding of `inhibit-quit' just below it
-// belongs to a trapped call. The entry also keeps the time of the first C-g during that call.
+// An unwind handler that does nothing. trap_errors() pushes it just after it binds `inhibit-quit', so that this
+// binding can be told from those of Lisp programs. The handler's argument becomes the time of the first C-g.
 static Lisp_Object mark_trapped_call(Lisp_Object)
 {
     return nil;
@@ -271,8 +271,8 @@ static void take_out_of_hook(Lisp_Object hook, Lisp_Object function, Lisp_Object
     warn_of_hook(hook, "removing the function", error);
 }
 
-// Calls FUNCTION with a copy of the hook's arguments, since it may change them. DROPPED is a list of handler
-// clauses. After an error that one of them accepts, removes FUNCTION from the hook.
+// Calls FUNCTION with a copy of the hook's arguments, since it may change them. DROPPED tells which errors remove
+// FUNCTION from the hook: nil for none, or the handlers for call_with_handlers().
 static Lisp_Object call_hook_function(Lisp_Object function, int count, const Lisp_Object* args,
                                       Lisp_Object dropped)
 {

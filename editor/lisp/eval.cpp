@@ -191,7 +191,8 @@ static int count_arguments(Lisp_Object list)
     Lisp_Object tail = list;
     for (; is_cons(tail) && count < 1000; tail = cdr_of(tail))
         ++count;
-    // `length' lets the user quit if the list is circular, and signals an error if it is dotted.
+    // If `tail' is not nil, the list is long, circular or dotted. `length' lets the user quit, and
+    // signals an error for a dotted list.
     return tail == nil ? count : unbox_int(length(list));
 }
 
@@ -475,7 +476,8 @@ static Lisp_Object restore_autoload_undo(Lisp_Object saved)
     autoload_undo_list = saved;
     for (; is_cons(entries); entries = cdr_of(entries)) {
         Lisp_Object entry = car_of(entries);
-        if (cdr_of(entry) == nil && is_list(car_of(entry))) // not (SYMBOL . nil)
+        // OLD-DEFINITION can be nil too, so check that the entry does not begin with a symbol.
+        if (cdr_of(entry) == nil && is_list(car_of(entry)))
             set(symbols.features, car_of(entry));
         else
             fset(car_of(entry), cdr_of(entry));

@@ -128,7 +128,7 @@ static void write_fill(lstream* stream, const format_spec& spec, int length)
         stream_put(stream, fill);
 }
 
-// The padding depends on LENGTH, even if only the first SHOWN bytes are written.
+// Writes only the first SHOWN bytes of TEXT, but pads as if all LENGTH bytes were written.
 static void write_padded(lstream* stream, const format_spec& spec, const char* text, int length,
                          int shown)
 {
@@ -158,7 +158,7 @@ static bool is_real_converter(char converter)
     return std::strchr("feEgG", converter);
 }
 
-// snprintf() adds zeros, because they go after the sign. write_padded() adds other padding.
+// snprintf() pads with zeros, because they go after the sign. write_padded() pads with blanks.
 static void write_number(lstream* stream, format_spec spec, int64_t integer, double real)
 {
     std::string conversion = "%";

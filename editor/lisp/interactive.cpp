@@ -195,7 +195,8 @@ struct interactive_call {
     Lisp_Object prompt = nil;
     Lisp_Object* arguments; // the value of each argument
     Lisp_Object* visible;   // the text of each argument for later prompts
-    Lisp_Object* places;    // the function to record in the history instead of each value, or nil
+    Lisp_Object*
+        places; // a function, such as `point', whose call replaces each value in the history; or nil
     int index = 0;
     int mouse_events = 0; // number of events already taken for the code letter e
     bool asked = false;
@@ -287,7 +288,8 @@ static void read_symbol(interactive_call& call)
 
 struct code_letter {
     char letter;
-    bool asks; // whether the command goes into the history; false for n and N, although they ask
+    // Whether this letter puts the command into the history. Letters that ask the user do, except n and N.
+    bool asks;
     argument_reader read;
 };
 

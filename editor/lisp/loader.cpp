@@ -69,7 +69,7 @@ static std::vector<std::string> split_suffixes(const char* suffixes)
 struct file_search {
     Lisp_Object name;
     std::vector<std::string> suffixes;
-    int mode;           // below 0: open the file
+    int mode;           // the permissions to check; below 0: open the file instead
     Lisp_Object* found; // receives the file's full name
 };
 
@@ -484,7 +484,7 @@ Lisp_Object loaded_file_annotation()
 
 static void bind_output(Lisp_Object printflag)
 {
-    // Printing to `symbolp' has no effect: it is called with each character.
+    // Without PRINTFLAG, print nothing: `symbolp' is called with each character, and ignores it.
     bind_dynamically(symbols.standard_output,
                      printflag == nil ? Lisp_Object(symbols.symbolp) : printflag);
 }

@@ -30,7 +30,8 @@ bool load_force_doc_strings;
 
 static bool bucky_bits_fail;
 
-// Commas are special only inside backquotes. The old form (` X) has a separate count.
+// How many backquotes are open: of the form `X, and of the old form (` X).
+// Commas are special only inside them.
 static int backquote_depth, paren_backquote_depth;
 
 static constinit struct {

@@ -294,7 +294,7 @@ static Lisp_Object define_variable(Lisp_Object args, bool always)
     if (rest != nil) {
         if (cdr(rest) != nil && cdr(cdr(rest)) != nil)
             signal_error_formatted("too many arguments");
-        // If the variable was void before its current bindings, it gets the value when they end.
+        // If the variable was void when a `let' bound it, also set the value that it will have after the `let'.
         bool void_now = symbol_default_value(symbol) == unbound_marker;
         if (always || void_now || value_outside_bindings(symbol) == unbound_marker) {
             Lisp_Object value = eval(car(rest));

@@ -83,7 +83,8 @@ static bool is_missing_at_the_end(Lisp_Object file)
     return preparing_for_armageddon && access(name_text(file), F_OK) != 0;
 }
 
-// A buffer with a negative saved size is not auto-saved, unless auto-saving begins anew in another file.
+// A negative saved size means that auto-saving is off. But after the text has shrunk a lot, only one auto-save is
+// left out: the next one writes to another file.
 static bool needs_auto_save(const buffer* b)
 {
     return !b->base_buffer && is_string(b->auto_save_file_name) && is_modified(b) &&
@@ -136,7 +137,8 @@ static void choose_files_for_notes()
 {
     if (gc_in_progress || as_symbol(symbols.auto_save_notes).function == unbound_marker)
         return;
-    // When the editor ends, the `save-excursion' in `auto-save-notes' does not restore the current buffer.
+    // `auto-save-notes' changes the current buffer inside `save-excursion', which restores nothing while the editor
+    // ends. So restore the buffer here.
     Lisp_Object original = current_buffer();
     gc_protect guard(original);
     bool failed; // ignored: the other buffers are saved in any case
@@ -176,7 +178,7 @@ static bool auto_save_buffer(buffer* b, time_t started, bool all_saved)
     Lisp_Object saved = to_lisp(b), original = current_buffer();
     gc_protect guard(saved, original);
     make_buffer_current(b);
-    // A negative size makes the Lisp library choose another file, so that the longer text stays in the old one.
+    // Keep the old auto-save file, which has the longer text: a negative size makes the library choose another file.
     if (disable_when_buffer_shrinks && preparing_for_armageddon && has_shrunk_a_lot(b))
         b->saved_size = box_int(-1);
     choose_auto_save_file(false);
@@ -342,8 +344,8 @@ constinit primitive auto_save_primitives[] = {
 constinit forwarded_variable auto_save_variables[] = {
     // The file that lists all auto-save files, for recovery after a crash; nil means that there is none.
     {"auto-save-list-file-name", list_file_name},
-    // *Non-nil means that the auto-save file of a buffer that has become much smaller is kept.
-    // The user may have deleted text by mistake. Further auto-saves write another file.
+    // *Non-nil means keep the old auto-save file when a buffer has become much smaller.
+    // It may hold text that the user deleted by mistake. Later auto-saves write another file.
     {"disable-auto-save-when-buffer-shrinks", disable_when_buffer_shrinks},
 };
 

@@ -199,7 +199,8 @@ static Lisp_Object to_string(datum value)
     return string_from_bytes(value.dptr, value.dptr ? value.dsize : 0);
 }
 
-// USUAL_ERROR is the error of a writable database if the library does not set errno.
+// If the library does not set errno after an error, this stores EACCES for a read-only database, and USUAL_ERROR for a
+// writable one.
 template <class Operation> static bool succeeds(database* d, int usual_error, Operation operation)
 {
     errno = 0;

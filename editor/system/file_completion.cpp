@@ -87,8 +87,8 @@ struct common_completion {
     }
 
 private:
-    // Prefers a match in the letter case that was typed, then one that is no longer than the common part.
-    // The last comparison makes the result independent of the order of the directory's entries.
+    // The best match is, in this order of importance: one with the letter case that was typed; one that has nothing
+    // after the common beginning; the first in alphabetical order, so that the order in the directory has no effect.
     bool is_better(const string& match) const
     {
         bool as_typed = match.starts_with(typed), whole = is_whole(match);

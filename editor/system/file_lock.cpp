@@ -55,7 +55,8 @@ static string process_status(int process)
     return name_end ? name_end + 1 : "";
 }
 
-// Another process may have got the id of an editor that has ended.
+// Whether the process with this STATUS began after the lock FILE was written. Then the editor that wrote it has
+// ended, and a later process has got the same id.
 static bool began_after(const string& status, const struct stat& file)
 {
     constexpr int fields_before_start = 19, coarsest_file_time = 2;
@@ -214,7 +215,7 @@ static bool claim_lock_in_turn(const string& path)
     return claim_in_turn(10, [&] { return try_claim_lock(path); });
 }
 
-// If the directory cannot be locked, the file is saved anyway.
+// If the directory cannot be locked, the caller saves the file without the lock.
 int take_turn(const char* path)
 {
     char* resolved = realpath(path, nullptr);
@@ -235,7 +236,8 @@ static void take_lock(Lisp_Object file, bool (*claim)(const string& path))
     gc_protect guard(file, visiting);
     file = expand_file_name(file);
     string path = lock_path(file);
-    // If a buffer visits a file through a link, `get-file-buffer' does not find it by the file's true name.
+    // FILE may be the true name of the current buffer's file. If the buffer visits it by the name of a link,
+    // `get-file-buffer' would not find the buffer.
     Lisp_Object truename = current_buffer_record->file_truename;
     visiting = is_string(truename) && string_equal(truename, file) != nil
                    ? current_buffer()

@@ -331,7 +331,7 @@ static string resolved(const string& path, int links_followed = 0)
     string directory = real_name(path);
     if (!directory.empty())
         return directory;
-    if (path[0] != '/') // HOME may be relative
+    if (path[0] != '/') // "~" was replaced by HOME, which may be relative
         return (directory = real_name(".")).empty() ? "" : resolved(directory + '/' + path);
     if (errno != ENOENT || links_followed == 40)
         return {};

@@ -117,12 +117,13 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
 
 // (copy-file FILE NEWNAME &optional OK-IF-ALREADY-EXISTS KEEP-DATE)
 // Copy FILE to NEWNAME, a name for the copy or a directory to put it in.
-// The copy has the same permissions, and with KEEP-DATE the same dates. If the
-// copy exists already, that is an error unless OK-IF-ALREADY-EXISTS is non-nil;
-// if that is an integer, ask first. If it is `anew', make a new file that
-// replaces NEWNAME, even if that is a link. Those who can read FILE can read the
-// new file, and its owner can write it. `moved' means the same, but keeps the
-// permissions of FILE.
+// The copy has the permissions of FILE and, if KEEP-DATE is non-nil, its dates.
+// OK-IF-ALREADY-EXISTS says what to do if there is a file with the new name:
+// nil means signal an error, an integer means ask whether to overwrite it, and
+// any other value means overwrite it.
+// Two values are special. With `anew', NEWNAME is replaced by a new file, even if
+// it is a link. Those who can read FILE can read the new file, and its owner can
+// write it. `moved' is like `anew', but the new file has the permissions of FILE.
 static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok,
                              Lisp_Object keep_date)
 {
@@ -190,13 +191,15 @@ static Lisp_Object delete_directory(Lisp_Object name)
 
 // ---- Other names
 
-// Whether FILE, moved from another disk, can replace PATH. Devices and mount points stay: FILE is copied into them.
+// To move FILE to another disk, `rename-file' copies it to PATH. Returns whether the copy may be a new file that
+// replaces PATH. A device or mount point cannot be replaced: the contents of FILE are written into it.
 static bool can_be_replaced(const char* path, const char* file)
 {
     struct stat old, moved;
     if (lstat(path, &old) != 0)
         return true;
-    // Both may be the same file, in a directory that is mounted twice.
+    // If a directory is mounted twice, both paths may lead to the same file. Then the file must not be replaced:
+    // `rename-file' would delete the new file together with the old name.
     if (lstat(file, &moved) != 0 || (old.st_dev == moved.st_dev && old.st_ino == moved.st_ino))
         return false;
     return S_ISLNK(old.st_mode) || (S_ISREG(old.st_mode) && !is_mount_point(path));
@@ -227,7 +230,8 @@ static Lisp_Object rename_file(Lisp_Object file, Lisp_Object new_name, Lisp_Obje
     return delete_file(file);
 }
 
-// Whether a link called PATH would lead to itself. Then the old file of that name would be lost.
+// Whether TARGET is the file at PATH itself. Then a symbolic link to TARGET must not replace this file:
+// the file would be lost, and the link would lead to itself.
 static bool replaces_its_target(const std::string& path, std::string target)
 {
     if (target[0] != '/')

@@ -58,8 +58,8 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
 Lisp_Object verify_visited_file_modtime(Lisp_Object buffer);
 Lisp_Object file_locked_p(Lisp_Object name); // t: this program has locked it
 void take_file_lock_to_write(Lisp_Object truename);
-// Locks the directory of PATH, so that editors save files there one after another. Does not wait long for the lock.
-// Closing the returned descriptor unlocks it.
+// Locks the directory of PATH, so that editors save files there one after another. After two
+// seconds, returns even without the lock. Closing the returned descriptor unlocks the directory.
 int take_turn(const char* path);
 
 // A hash of a text, which may be added in parts of any size.

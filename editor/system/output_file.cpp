@@ -154,7 +154,8 @@ bool output_file::open_beside(const string& path, bool through_links)
         .swap(directory);
     constexpr size_t longest_start = 240; // a name has 255 bytes at most
     int fresh;
-    do { // set BESIDE first: if a signal ends the program, this file is deleted
+    do {
+        // Set BESIDE before the file exists: if a signal ends the program, the file of this name is deleted.
         beside = path.substr(slash, longest_start) + ".new-" + random_name_end();
         fresh = openat(directory, beside.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
     } while (fresh < 0 && (errno == EEXIST || errno == EINTR));
@@ -249,13 +250,14 @@ static int own_descriptor(string_view path)
 
 bool output_file::create(const char* path, int mode, bool is_true_name)
 {
-    // A duplicate of the descriptor shares its position, so the text does not overwrite earlier output.
+    // If PATH is an open descriptor, such as /dev/stdout, duplicate it. Opening PATH would start at the beginning of
+    // the file and overwrite earlier output.
     if (int own = own_descriptor(path); own >= 0) {
         std::fflush(stdout);
         owned_descriptor(fcntl(own, F_DUPFD_CLOEXEC, STDERR_FILENO + 1)).swap(descriptor);
         return descriptor >= 0;
     }
-    // Links below /proc may be the only way to a file. They are safe, because users cannot create them.
+    // Follow links below /proc: a file may have no other name, and users cannot create links there.
     bool in_proc = string_view(path).starts_with("/proc/");
     // With O_NONBLOCK, opening a pipe that nobody reads is an error instead of an endless wait.
     auto open = [=](int flags) {
@@ -267,7 +269,9 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
         return false;
     name = path;
     in_place = S_ISREG(old.st_mode) && (in_proc || !write_beside(path, is_true_name));
-    if (old_text_is_intact()) // on a server, closing the old file may have changed its date
+    // write_beside() has closed the old file. On a server, this may change the file's date. Read the date again:
+    // others_changed_old_text() compares it.
+    if (old_text_is_intact())
         fstatat(directory, name.c_str(), &old, AT_SYMLINK_NOFOLLOW);
     if (in_place && !in_proc && others_changed_old_text()) {
         in_place = false; // so that `give_up' does not cut the others' text
@@ -302,8 +306,8 @@ bool output_file::make_room(int64_t size)
 {
     if (!in_place || size <= old.st_size)
         return true;
-    // If space cannot be reserved, posix_fallocate writes NULs instead. Files in /proc must not get them. Their size
-    // is 0, so use fallocate for empty files.
+    // Where the file system cannot reserve space, posix_fallocate writes NULs, but fallocate only fails. Files in
+    // /proc must not get NULs. Their size is 0, so use fallocate for empty files.
     if (old.st_size > 0)
         errno = posix_fallocate(descriptor, old.st_size, size - old.st_size);
     else if (fallocate(descriptor, 0, 0, size) == 0)

@@ -20,7 +20,7 @@ struct process : lcrecord_head {
     int32_t tick, update_tick; // changes of its status, and how many of them were reported
     uint32_t pieces_read;      // how often output was read
     bool core_dumped, kill_without_query;
-    bool from_descriptors; // the end of its output does not end it
+    bool from_descriptors; // neither a child nor a connection; does not end when its output ends
     bool output_watched;   // maintained by the event source
     bool input_ends;       // close its input when UNSENT is written
     std::string* unsent;   // the text that is being written, or null; filters may add to it

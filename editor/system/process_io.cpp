@@ -184,7 +184,7 @@ static bool end_input(const process* p)
     if (nowhere < 0)
         return false;
     if (network_process_p(p))
-        shutdown(p->outfd, SHUT_WR); // infd would keep the connection open
+        shutdown(p->outfd, SHUT_WR); // closing outfd is not enough: infd is the same connection
     dup3(nowhere, p->outfd, O_CLOEXEC);
     return true;
 }

@@ -70,7 +70,7 @@ static common_text compare_with_file(const file_read& file, int descriptor, int 
     int changes = b->text->modify_count, shorter = std::min(size, to - from);
     auto block = std::make_unique<unsigned char[]>(block_size);
     common_text common{0, 0};
-    // The quit check may run Lisp that changes the text. Then no text counts as equal.
+    // The quit check may run Lisp that changes the text. Then the counts found so far are wrong.
     auto changed = [&] {
         quit_check();
         return !b->live() || b->text->modify_count != changes;
@@ -134,7 +134,8 @@ static Lisp_Object restore_point(Lisp_Object place)
     return set_marker(place, nil, nil);
 }
 
-// Deletes the text that differs and leaves point there. START and END become the part of the file to read instead.
+// Keeps the beginning and the end that the text has in common with the file. Deletes the text between them, and
+// moves point there. Sets START and END to the part of the file that must be inserted there.
 static void delete_differing_text(file_read& file, int descriptor, int size, int* start, int* end)
 {
     buffer* b = file.b;
@@ -238,7 +239,7 @@ static void begin_visit(const file_read& file)
         call_lisp_1(symbols.compute_truename, to_lisp(b));
 }
 
-// Marks the buffer as unmodified. With REPLACE, undo can still restore the old text.
+// Marks the buffer as unmodified. Deletes its undo records, except with REPLACE: then undo can restore the old text.
 static void note_unmodified(const file_read& file, bool unlock)
 {
     buffer* b = file.b;
@@ -267,8 +268,8 @@ static void signal_not_found(const file_read& file)
     signal_file_error_errno("Opening input file", list_of_one(file.filename));
 }
 
-// Lets the decoding functions change the text after point. With REPLACE, that is all accessible text, not only the
-// inserted part.
+// Calls the functions that decode the inserted text. With REPLACE, they get all accessible text, not only the inserted
+// part.
 static void decode_text(file_read& file)
 {
     buffer* b = file.b;

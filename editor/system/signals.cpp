@@ -344,7 +344,7 @@ void install_interrupt_handlers()
 }
 
 // (waiting-for-user-input-p)
-// Return t in an asynchronous timeout that fell due while the editor was waiting for input.
+// Return t if an asynchronous timeout is running that fell due while the editor was waiting for input.
 static Lisp_Object waiting_for_user_input_p()
 {
     return box_bool(timeout_runs_during_input_wait);

@@ -183,8 +183,8 @@ constinit forwarded_variable sound_variables[] = {
     {"bell-volume", bell_volume},
     // *The sounds of the bell: ((NAME . DESCRIPTION) ...).
     // NAME says when it rings. A DESCRIPTION is a list of the properties :volume,
-    // :pitch, :duration and :sound. The last one names another sound, which gives
-    // the pitch and duration, and the volume if there is no :volume.
+    // :pitch, :duration and :sound. If :sound names another sound, the pitch and
+    // duration come from that one, and so does the volume if there is no :volume.
     // (VOLUME . SOUND) is short for :volume and :sound. The entry `default' is for
     // all names without an entry.
     {"sound-alist", sound_alist},

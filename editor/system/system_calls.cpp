@@ -127,7 +127,8 @@ void make_descriptor_nonblocking(int descriptor)
 void stop_own_process_group()
 {
     kill(0, SIGTSTP);
-    // If a signal has asked the program to end, end here: in the background, using the terminal would stop it again.
+    // While the program was stopped, a signal may have asked it to end. Then end now: using the terminal from the
+    // background would stop the program again.
     end_if_signalled();
 }
 

@@ -49,7 +49,7 @@ bool hung_up_terminal_is_closed()
         leave_terminal();
         return true;
     }
-    // Otherwise the terminal may be closed a moment after SIGHUP.
+    // If a shell started the editor, SIGHUP may arrive a moment before the terminal is closed. Wait up to a second.
     pollfd watched[] = {{STDIN_FILENO, 0, 0}, {STDERR_FILENO, 0, 0}};
     constexpr timespec a_second{1, 0};
     sigset_t all; // a second SIGHUP would shorten the wait

@@ -22,7 +22,7 @@ static constinit struct {
         set_buffer_modtime{"set-buffer-modtime"}, file_newer_than_file_p{"file-newer-than-file-p"};
 } symbols;
 
-// The time is UINT32_MAX if the file did not exist.
+// Converts a file's time from Lisp. If there was no file, the time is UINT32_MAX in Lisp, but -1 here.
 static int64_t recorded_time(Lisp_Object halves)
 {
     uint32_t seconds = time_halves(halves);

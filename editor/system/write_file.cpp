@@ -66,7 +66,7 @@ static void annotate(written_text& text, Lisp_Object function, Lisp_Object forma
     text.annotations = merge_sorted_lists(text.annotations, found, nil, order);
 }
 
-// For auto-saving: text without these annotations is better than no text.
+// For auto-saving: if FUNCTION fails, the text is still written, without FUNCTION's annotations.
 static void annotate_unless_error(written_text& text, Lisp_Object function)
 {
     Lisp_Object original = current_buffer();
@@ -82,7 +82,7 @@ static void annotate_unless_error(written_text& text, Lisp_Object function)
         set_buffer_if_live(original);
 }
 
-// The functions may make another buffer current, whose text is then written instead.
+// An annotation function may make another buffer current. Then that buffer's text is written instead.
 static void collect_annotations(written_text& text)
 {
     Lisp_Object formats = auto_saving_in_progress && auto_save_file_format != t
@@ -99,7 +99,8 @@ static void collect_annotations(written_text& text)
         annotate(text, symbols.format_annotate_function, car_of(formats));
 }
 
-// An unwind handler. Kills a buffer that an annotation function made only to be written.
+// An unwind handler. If an annotation function has made another buffer current, returns to ORIGINAL, and kills the
+// other buffer unless it visits a file.
 static Lisp_Object leave_annotation_buffer(Lisp_Object original)
 {
     if (current_buffer_record == as<buffer>(original))

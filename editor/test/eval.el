@@ -54,7 +54,8 @@
 (check "an element of let has one value form"
        '(error "`let' bindings can have only one value-form" (x 1 2))
        (let ((x 1 2)) x))
-;; `cut' removes a part of the running form or function. If the collector frees that part, the long list overwrites it.
+;; The form in `cut' removes a part of the code that is running. If the collector frees that part too early,
+;; the new list overwrites it.
 (defun cut-off ()
   (eval cut)
   (garbage-collect)

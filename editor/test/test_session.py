@@ -498,7 +498,7 @@ class Session(SessionTest):
         self.type("C-x 3 M->", "Mark set")
         self.type("C-x 1", "L61--C1--Bot")  # now the lines are wrapped
         self.type("C-x 2", "L61--C1--Bot")
-        self.type("M-< C-x 1", "L1--C1--Top")  # C-x 1 runs before the modeline shows the new position
+        self.type("M-< C-x 1", "L1--C1--Top")  # typed at once: C-x 1 runs before the screen is redrawn
 
     def test_replacing_with_questions(self):
         self.start(self.write("text", "a cat, a cat, a cat\n"))
@@ -509,7 +509,7 @@ class Session(SessionTest):
         self.type("M-< M-% RET !", "Replaced 1 occurrence")  # an empty answer means the last strings
         self.type("C-x h C-w coconut,co M-< M-% co RET RET yy", "nut,co\n")
         self.type("^^n!", "conut,\n", "Replaced 2 occurrences")
-        # Another command ends replacing, also in a macro that finds no match.
+        # C-e ends replacing and goes to the end of the line. The macro does the same if there is no match.
         self.type("M-< C-x ( M-% conut RET RET C-e y! C-x )", "conut,y!\n")
         for text in "one", "conut":
             self.type(f"C-x h C-w {text} M-< C-x e", f"{text}y!")

@@ -238,7 +238,7 @@ class Typing(FolderTest):
         os.write(other, b"1\n")  # for the program that has the terminal now
         self.assertTrue(select.select([slave], [], [], PATIENCE)[0])
         self.assertEqual(os.read(slave, 10), b"1\n")
-        self.type(b"6")  # without a shell that could continue the editor, it does not stop
+        self.type(b"6")  # the editor does not suspend itself, because no shell could continue it
         self.expect("continued")
         self.type(b"4")
         self.expect("taken")

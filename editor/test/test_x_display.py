@@ -579,7 +579,7 @@ class Input(OnDisplay):
         self.screen.key("x", "Control_L")
         self.screen.type("e")
         self.wait_for("(buffer-string)", '"ZZword"')
-        # A macro contains the choice from a menu, so it does not open the menu.
+        # A keyboard macro contains the command chosen from the menu, so running the macro does not open the menu.
         self.check("(let ((executing-kbd-macro t)) (mouse-edit-menu nil) (popup-up-p))", "nil")
         # Text typed at the end of a line does not go into the hidden lines after it.
         self.eval(r'''(progn (erase-buffer) (insert "ab\n  c\nd") (setq selective-display 1) (sit-for 0)

@@ -159,7 +159,8 @@ class Menus(Widgets):
 
     def test_a_frame_is_deleted_while_its_menu_opens(self):
         self.start()
-        # The items of the new frame's menus may have the addresses of the old ones.
+        # Opening the File menu deletes its frame. A new frame's menu may then get the same memory, but the editor must
+        # not take it for the deleted one.
         self.eval("""(progn (setq old (selected-frame) current-menubar
           '(("File" :filter (lambda (items)
                               (setq-default current-menubar '(("Edit" ["Good" (note 'good) t])))

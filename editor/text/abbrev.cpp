@@ -35,8 +35,8 @@ static constinit struct {
         executing_kbd_macro{"executing-kbd-macro"}, whole_letters{"whole-letters"};
 } symbols;
 
-// Resets `abbrev-start-location' and returns its old value, or 0 if it was not set for B. Deletes a dash at
-// this position, which only separated a prefix from the abbrev.
+// Returns `abbrev-start-location', or 0 if it was not set for B, and resets it. If there is a dash at this
+// position, deletes it: it only separates the abbrev from a prefix.
 static int take_start_location(buffer* b)
 {
     Lisp_Object location = abbrev_start_location;
@@ -167,8 +167,8 @@ static Lisp_Object expand_abbrev()
     return t;
 }
 
-// Whether point is after a word. Signs outside ASCII, such as long dashes, may be in between, since typing them
-// expands no abbrev.
+// Whether point is after a word, or after a word and signs outside ASCII, such as a long dash. Typing such a sign
+// does not expand the abbrev before it, so the next key that ends a word must do that.
 static bool is_after_word(buffer* b)
 {
     int point = b->point_char;

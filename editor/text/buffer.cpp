@@ -100,7 +100,7 @@ void startup_buffer()
 void late_setup_buffer()
 {
     define_buffer_slot_variables();
-    // The printer's buffer is not in the list of buffers.
+    // Emptying the list of buffers hides this buffer from the user.
     print_scratch_buffer = get_buffer_create(string_from_zstring(" prin1"));
     buffer_name_list = nil;
     as<buffer>(make_scratch_buffer_current())->undo_list = t;

@@ -32,7 +32,7 @@ static constinit struct {
 // ---- Modes
 
 // A buffer uses the default value until the variable is set in it, and again after kill-all-local-variables.
-// In buffer_local_slot_modes, the slot's own bit of local_flags replaces this 1.
+// In buffer_local_slot_modes, the mode of such a variable is not this 1, but the variable's bit in local_flags.
 constexpr int follows_default = 1;
 constexpr int own = 0;            // each buffer has its own value; changing the major mode keeps it
 constexpr int of_major_mode = -1; // like `own', but changing the major mode resets the value

@@ -266,7 +266,7 @@ void run_after_change_hooks(buffer* b, int start, int old_end, int new_end)
             changes.new_end += new_end - old_end;
             return;
         }
-        // By changing the text, a hook has moved this change out of the group's range.
+        // This change was in the group's range until a before-change hook changed the text.
         end_group_range(b);
         if (!b->live())
             return;

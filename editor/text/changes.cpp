@@ -15,7 +15,7 @@
 #include <algorithm>
 #include <cstring>
 
-// The point marker is adjusted like all others, so set it to point again.
+// Updating the markers after a change can separate the point marker from point. This puts it back.
 static void settle_point_marker(buffer* b)
 {
     as<marker>(b->point_marker)->memory_index = position_to_memory_index(b->text, b->point_byte);
@@ -61,8 +61,8 @@ static text_source checked_source(const unsigned char* bytes, Lisp_Object string
     return {bytes, string, offset, length};
 }
 
-// Moves the gap to POSITION. If C-g stops move_gap early, and the user then continues from the debugger,
-// another round is needed.
+// Moves the gap to POSITION. C-g can stop move_gap early and enter the debugger. If the user continues from
+// there, the loop calls move_gap again.
 static bool place_gap_for_insertion(buffer* b, int* position, int length)
 {
     for (;;) {

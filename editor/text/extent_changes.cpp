@@ -10,8 +10,7 @@
 #include "text/string_extents.hpp"
 #include "text/text.hpp"
 
-// Extents store memory indices. Moving the gap changes the indices between its old and new position, but not the
-// order of the extents.
+// The extents stay in the same order, so their indices can be changed without sorting the lists again.
 void shift_extent_indices(Lisp_Object object, int from, int to, int amount)
 {
     extent_info* info = object_extent_info(object);
@@ -37,8 +36,8 @@ void shift_extent_indices(Lisp_Object object, int from, int to, int amount)
     });
 }
 
-// The new text is between the position and the gap, so extents that continue after the position include it
-// already.
+// Only starts and ends at POSITION may have to move. The new text took its room from the gap, so all later memory
+// indices are still right.
 void stretch_extents_for_insertion(Lisp_Object object, int position, int length)
 {
     for_each_walk_over(object_extent_info(object), [=](extent_walk& walk) {
@@ -68,7 +67,7 @@ void settle_extents_after_deletion(Lisp_Object object, int from, int to, int gap
 {
     int last = to + gap_size;
     auto settled = [=](int index) { return from < index && index <= last ? from : index; };
-    // This also moves the extent stack to FROM, a place that stays valid after the deletion.
+    // map_extents also moves extent_info::stack to FROM. Its old place may be in the deleted text.
     map_extents(object, from, to,
                 map_all_extents_closed | map_start_or_end_in_region | map_end_closed,
                 [=](extent* e) {

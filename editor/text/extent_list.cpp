@@ -179,7 +179,8 @@ void forget_extent_stack(Lisp_Object x)
 
 // ---- The stack
 
-// If more extents than this start or end on the way to the new place, the stack is rebuilt.
+// The stack holds the extents at one place. A short move adds and removes single extents. A move that passes more
+// starts or ends than this builds the stack anew.
 constexpr int most_to_pass = 500;
 
 static void find_covering(const extent_order& starts, int place, extent_order_list& covering)
@@ -203,7 +204,8 @@ static void move_forward(const extent_order& starts, int from, int to, extent_or
         find_covering(starts, to, covering);
         return;
     }
-    // Among extents with the same range, the oldest is found fastest, so delete it first.
+    // Go backwards. Of several extents with the same range, this deletes the oldest first, and
+    // extent_order_delete() finds that one fastest.
     for (int left = covering.end_order.first_where([=](const extent& e) { return e.end >= to; });
          left > 0; --left)
         extent_order_delete(covering, covering.end_order[left - 1]);

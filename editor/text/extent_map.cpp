@@ -114,7 +114,7 @@ static openness openness_of(const extent* e, int flags)
     }
 }
 
-// All coordinates are doubled, so that an open end is half a character further inside.
+// An open end counts as half a character further inside. Positions are doubled here, so that they remain integers.
 static bool is_in_region(const extent* e, int from, int to, int flags)
 {
     if (from == to)
@@ -156,7 +156,7 @@ struct extent_visitor {
     Lisp_Object object;
     int flags;
     int after_start,
-        after_end; // skip extents up to the one with these memory indices; -1: skip none
+        after_end; // memory indices of the last extent to skip; -1: skip no more
     extent_walk& walk;
     bool (*function)(extent* e, void* data);
     void* data;

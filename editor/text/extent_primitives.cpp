@@ -337,11 +337,15 @@ static Lisp_Object run_mapping(mapping map, Wanted wanted, Done done)
 
 // (map-extents FUNCTION &optional OBJECT FROM TO MAPARG FLAGS PROPERTY VALUE)
 // Call FUNCTION with each extent that touches the text between FROM and TO of OBJECT.
-// The second argument is MAPARG. If FUNCTION returns non-nil, the search ends.
-// Return its last value. OBJECT is a buffer or string (nil: the current buffer),
-// or an extent: then visit only extents after it, in the order of `next-extent';
-// FROM and TO default to its start and end. If PROPERTY is non-nil, visit only
-// extents that have it; if VALUE is non-nil too, only those with that value.
+// FUNCTION gets two arguments: the extent and MAPARG. Stop when it returns
+// non-nil. Return its last value.
+//
+// OBJECT is a buffer or string; nil means the current buffer. If OBJECT is an
+// extent, search its buffer or string, but visit only extents after it in the
+// order of `next-extent'; FROM and TO default to its start and end.
+//
+// If PROPERTY is non-nil, visit only extents that have this property. If VALUE
+// is non-nil too, visit only those whose PROPERTY has this value.
 //
 // FUNCTION may change the text and the extents. Extents that it adds are not
 // visited.

@@ -62,8 +62,9 @@ char32_t with_case(char32_t code, bool upper)
     return put_character(changed, bytes) == put_character(code, bytes) ? changed : code;
 }
 
-// The number of columns is 0 for combining marks, and -1 for characters that are not shown. Characters that
-// words can contain, such as soft hyphens, are not signs.
+// Returns the number of columns plus 1, and adds 4 for a sign, which is a character that separates words.
+// The number of columns is 0 for a combining mark, and -1 for a character that is not shown.
+// A soft hyphen is not a sign, because it stands inside a word.
 static uint32_t look_up_properties(char32_t code)
 {
     auto character = wint_t(code);
@@ -145,7 +146,8 @@ static size_t beginning_in(std::string_view text, size_t place, bool separate_ma
     if (separate_marks)
         return size_t(beginning_of_character(int(place), int(text.size()),
                                              [text](int i) { return text[size_t(i)]; }));
-    // The scan may start inside a letter, but finds the start of the next one.
+    // Begin at the first place where the letter can start. If that is inside an earlier letter, the scan still
+    // finds the start of the next one.
     size_t start = place - std::min(place, size_t(longest_letter - 1));
     for (;;) {
         size_t next = start + size_of_first_letter(text.substr(start));

@@ -16,8 +16,8 @@ extern Lisp_Object last_searched_object; // a buffer; t: a string; nil: nothing 
 void store_regexp_match(std::span<const match_span> groups, Lisp_Object searched, int origin);
 void store_match_registers(buffer* b, int start, int length); // for a match without groups
 
-// The process code sets this flag before a filter or sentinel runs, and restores the match data after it.
-// While the flag is set, a search saves the match data first.
+// True while a process filter or sentinel runs. Its first search then saves the old match data, and the process
+// code restores them when the filter or sentinel has returned.
 extern bool preserve_match_data_requested;
 void restore_preserved_match_data();
 

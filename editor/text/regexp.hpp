@@ -138,7 +138,8 @@ public:
 private:
     // Where to continue after a failure.
     struct pending_alternative {
-        int32_t target;    // a place in the program; ~GROUP: restore GROUP's start LOW and end HIGH
+        // The place in the program. If it is ~GROUP, the entry only saves the old start (LOW) and end (HIGH) of GROUP.
+        int32_t target;
         int32_t low, high; // the offsets in the text to try, from HIGH down to LOW
         int32_t below;     // the alternative to try after this one
     };

@@ -29,7 +29,7 @@ class regexp_compiler {
     std::vector<unsigned char> program;
     std::vector<open_group> open_groups;
     int alternative = 0;   // the start of the current alternative
-    int pending_jump = -1; // at the end of the previous alternative
+    int pending_jump = -1; // the jump at the end of the previous alternative; -1: none
     int item = -1;         // the start of the code to which an operator applies
     int literal = -1;      // the last literal, if it can still be extended or split
     bool offset_overflow = false;
@@ -105,7 +105,8 @@ class regexp_compiler {
         return {};
     }
 
-    // Repeats ALTERNATIVES, the code of a group. After matching, the group contains the last byte it matched, if any.
+    // Replaces a group by a loop over ALTERNATIVES, which group_of_bytes() has returned. The group is set only after
+    // the loop, to the last byte that matched.
     void repeat_group_of_bytes(const std::vector<unsigned char>& alternatives, bool allow_none)
     {
         unsigned char group = program[item + 1];
@@ -241,8 +242,8 @@ class regexp_compiler {
         return add_set(complement ? rx_not_set : rx_set, set);
     }
 
-    // The character whose first byte was just read matches itself. A whole letter outside ASCII becomes a
-    // set, so that it can have two cases, and operators apply to all its bytes.
+    // Compiles an ordinary character. Its first byte was just read. A letter of several bytes becomes a set
+    // with one member: then an operator applies to all its bytes, and its other case can match, too.
     const char* compile_character()
     {
         --at;
@@ -424,7 +425,8 @@ class regexp_compiler {
 
     // ---- Avoiding useless attempts of the matcher
 
-    // The syntax table is known only when matching, so instructions that may need it count as taking any byte.
+    // Returns the bytes that INSTRUCTION may match. If it may need the syntax table, these are all bytes, because
+    // the table is not known yet.
     std::bitset<256> bytes_taken(const unsigned char* instruction) const
     {
         std::bitset<256> bytes;
@@ -446,7 +448,8 @@ class regexp_compiler {
         return place;
     }
 
-    // Whether a repetition of REPEATED never has to give back bytes, because NEXT cannot use them.
+    // Whether it is enough to try the longest repetition of REPEATED before the instruction NEXT: either NEXT always
+    // succeeds, or it cannot match after a shorter repetition.
     bool ends_repetition(const unsigned char* next, const unsigned char* repeated) const
     {
         if (*next == rx_succeed)

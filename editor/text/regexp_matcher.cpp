@@ -163,7 +163,8 @@ bool regexp_search::push(pending_alternative entry)
     return true;
 }
 
-// Saves GROUP before it changes, at most once for each pending alternative.
+// Saves GROUP on the stack before it changes, so that go_back() can restore it. Does this at most once for each pending
+// alternative.
 bool regexp_search::save_group(int group)
 {
     int saved = saved_at[group];
@@ -234,7 +235,7 @@ bool regexp_search::end_iteration()
     if (stack[iteration].low == at.offset) {
         stack[iteration].high = at.offset - 1;
         place = after_loop;
-        // Groups keep what they matched in earlier iterations.
+        // If the groups matched text in earlier iterations, this empty iteration does not change them.
         int first = iteration + 1;
         bool matched_before =
             first < top && stack[first].target < 0 && stack[first].low < stack[first].high;
@@ -331,8 +332,8 @@ int regexp_search::run_program(int start)
             break;
         case rx_try:
         case rx_enter: {
-            // The entry of rx_enter only records where the loop's first iteration starts. go_back() does
-            // not try it, because its highest offset is below its lowest one.
+            // rx_enter adds no alternative: its stack entry only tells end_iteration() where the loop's
+            // first iteration starts. `highest' is below the lowest offset, so go_back() skips the entry.
             int highest = *instruction == rx_try ? at.offset : at.offset - 1;
             pushed = push({jump_target(pattern->program, place), at.offset, highest, newest});
             place += jump_size;

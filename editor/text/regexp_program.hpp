@@ -18,10 +18,10 @@ enum regexp_operation : unsigned char {
     rx_not_word_char,
     rx_syntax,     // CLASS
     rx_not_syntax, // CLASS
-    rx_either,     // LENGTH, then LENGTH bytes of such instructions, one of which matches
+    rx_either,     // LENGTH, then LENGTH bytes of instructions: one of them must match the byte
     rx_literal,    // COUNT, then COUNT bytes
 
-    rx_backref,     // GROUP: match the same text again
+    rx_backref,     // GROUP: match the text that the group matched
     rx_group_start, // GROUP
     rx_group_end,   // GROUP
     rx_group_byte,  // GROUP: set it to the last matched character
@@ -43,9 +43,10 @@ enum regexp_operation : unsigned char {
     rx_loop,      // OFFSET back to the loop's body: repeat it; if that fails, continue here
     rx_last_loop, // an rx_loop followed only by instructions that cannot fail
 
-    // MINIMUM (0 or 1), then an instruction that matches one byte: repeat it as often as possible.
-    rx_repeat,     // if what follows fails, less often
-    rx_repeat_all, // never less often, since that would not help
+    // These repeat an instruction that matches one byte, as often as possible. The operands are the smallest
+    // number of repetitions (0 or 1), and the instruction.
+    rx_repeat,     // if the rest of the pattern then fails, try fewer repetitions
+    rx_repeat_all, // never try fewer, since the rest would fail again
 };
 
 constexpr int jump_size = 3;

@@ -230,7 +230,8 @@ int regexp_search::find(int start, int last)
         int end = is_within_letter ? no_match : match_at(start);
         if (end != no_match)
             return end == match_overflow ? end : start;
-        // From a later place in the same run of bytes, the match would fail in the same way.
+        // Some patterns start with a repetition, as in `a*b'. If such a pattern does not match at the first a of
+        // `aaa', it does not match at the others either. Skip them.
         if (run && !is_within_letter && start <= text.size())
             start = end_of_run(start, run + 2);
         start = forward ? character_end(start) : start - 1;

@@ -59,7 +59,8 @@ void add_buffer_extents_to_string(Lisp_Object string, buffer* b, int start, int 
             return false;
         int from = std::max(extent_start_pos(e) - start, 0);
         int to = std::min(extent_end_pos(e) - start, length);
-        // The copy function of an earlier extent may have moved the text.
+        // FROM is greater than TO if the copy function of an earlier extent has changed the text, so that E is now
+        // outside the range.
         if (from <= to && run_copy_function(e, from + start, to + start))
             copy_extent_internal(e, from, to, string);
         return false;
@@ -142,11 +143,12 @@ static extent* insert_extent_internal(extent* e, int from, int to, Lisp_Object o
 
 // (insert-extent EXTENT &optional START END NO-HOOKS BUFFER-OR-STRING)
 // Make EXTENT cover the text between START and END of BUFFER-OR-STRING (default: the current buffer).
-// If EXTENT is attached there and touches that text, extend it. Otherwise call
-// its `paste-function' with EXTENT, START and END, unless NO-HOOKS is non-nil; if
-// that returns nil, do nothing and return nil. Then attach EXTENT if it belongs
-// there and is detached, else attach a copy. Return the extent that was extended
-// or attached.
+// If EXTENT is attached there and touches that text, extend it. Otherwise attach
+// it if it is detached and belongs to BUFFER-OR-STRING, else attach a copy of it.
+// Return the extent that was extended or attached.
+// Unless NO-HOOKS is non-nil, the `paste-function' of EXTENT is called with EXTENT,
+// START and END before anything is attached. If it returns nil, nothing is attached,
+// and the result is nil.
 static Lisp_Object insert_extent(Lisp_Object extent, Lisp_Object start, Lisp_Object end,
                                  Lisp_Object no_hooks, Lisp_Object object)
 {

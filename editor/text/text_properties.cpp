@@ -123,11 +123,12 @@ static Lisp_Object text_hidden_p(Lisp_Object position)
 
 // ---- Changing properties
 
-// The text properties `start-open' and `end-closed' determine whether text inserted at an end joins a run.
+// Whether text inserted at START stays outside the run that begins there.
 static bool opens_at_start(Lisp_Object object, int start)
 {
     return text_property_at(object, start, symbols.start_open) != nil;
 }
+// Whether text inserted at END stays outside the run that ends there.
 static bool opens_at_end(Lisp_Object object, int end)
 {
     return text_property_at(object, end - 1, symbols.end_closed) == nil;
@@ -232,7 +233,7 @@ static void attach_run(run_change& change, extent* e)
     attach_extent(e, change.start, change.end);
 }
 
-// The property is `start-open' or `end-closed': it applies to the ends of all runs in the range.
+// The property `start-open' applies to all runs that start in the range, `end-closed' to all that end in it.
 static void change_openness_of_runs(const run_change& change)
 {
     map_extents(change.object, change.start, change.end, map_end_closed | map_all_extents_closed,

@@ -52,7 +52,8 @@ static Lisp_Object restore_change_author(Lisp_Object saved)
 void bind_change_author(change_author next)
 {
     push_unwind_handler(restore_change_author, box_int(int(author)));
-    // When a program runs within another one, the author stays the same.
+    // Only a command replaces a program as the author. So if a command waits for a program, the author is still
+    // awaited_program while that program changes text.
     if (next == change_author::command || author == change_author::command)
         author = next;
 }
@@ -98,13 +99,13 @@ Lisp_Object copy_text_for_undo(buffer* b, int* start, int* end)
 // ---- Changes by programs
 
 namespace {
-// Undoing leaves a program's change alone. Instead of recording it, the editor adjusts the positions in
-// all records, as if the program had made its change before them.
+// Undo does not revert changes by programs, so they get no records. But they move text: adjust_records() corrects
+// the positions in the existing records, as if the program's change had come before the recorded ones.
 struct change_by_program {
     int start, end;   // the removed text; adjust_records() adapts these positions to each record
     int inserted = 0; // the length of the text inserted at START
 
-    // The position of PLACE after the change. INSERTED_BEFORE: text inserted at PLACE moves it.
+    // Returns the new position of PLACE. Text inserted exactly there moves it only if INSERTED_BEFORE is true.
     int moved(int place, bool inserted_before = true) const
     {
         if (place < start || (place == start && !inserted_before))
@@ -143,8 +144,9 @@ static void adjust_records(Lisp_Object records, change_by_program change)
             int place = std::abs(unbox_int(rest)), size = as_string(first).size;
             rest = box_int(unbox_int(rest) < 0 ? -change.moved(place) : change.moved(place));
             if (change.start < place && place < change.end) {
-                // The program removed text on both sides of this deletion. Older records cannot be adjusted
-                // to that, so drop them.
+                // The user deleted this text first, then the program removed the text on both sides of it. For
+                // older records, the program thus removed two separate parts. CHANGE can describe only one, so
+                // drop these records.
                 cdr_of(cell) = nil;
             } else if (place < change.start || (place == change.start && place < change.end)) {
                 change.start += size;
@@ -180,8 +182,8 @@ static Lisp_Object copy_records(Lisp_Object records)
 
 static void note_change_by_program(buffer* b, const change_by_program& change)
 {
-    // The two lists may share records, but undo_list can have newer ones before them. Then the shared records need
-    // different adjustments in each list, so copy them.
+    // pending_records may be the end of undo_list. The adjustment of a record depends on the records before it, and
+    // undo_list can have more of these. So the two lists must not share records.
     if (undo_buffer == to_lisp(b)) {
         if (pending_records != nil && ends_with(b->undo_list, pending_records))
             pending_records = copy_records(pending_records);
@@ -335,8 +337,8 @@ static void insert_deleted_text(buffer* b, Lisp_Object text, int position)
         goto_char(box_int(place), nil);
 }
 
-// HIGH and LOW are the file's time when the text was unmodified. Returns false if the file was written or read
-// later, or a program has changed the text.
+// Undo has restored the text that was in the file when the file's modification time was (HIGH, LOW). Marks the text
+// as unmodified. But if the file was written or read later, or a program has changed the text, only returns false.
 static bool restore_unmodified_state(buffer* b, Lisp_Object high, Lisp_Object low)
 {
     check_integer(high);
@@ -419,7 +421,7 @@ static Lisp_Object forget_what_was_undone(Lisp_Object buffer_and_list)
 // (primitive-undo N LIST)
 // Undo the changes of N commands in the current buffer; LIST starts with their records.
 // Return the rest of LIST. The undoing is recorded like any other change. If
-// there is too little memory for that, keep only the rest of LIST.
+// there is too little memory for that, `buffer-undo-list' becomes the rest of LIST.
 static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
 {
     check_integer(n);

@@ -62,7 +62,7 @@ def read_compiled(path):
     data = open(path, "rb").read()
     position = 0
     while match := LISP_TEXT.search(data, position):
-        # The number after #@ includes the blank before the text and the byte after it.
+        # The number after #@ is the length of the text, with the blank before it and the byte after it.
         position = match.end() + int(match[1]) - 1
         definition = LISP_DEFINITION.match(data, position)
         if data[position - 1:position] != b"\x1f" or not definition:

@@ -10,7 +10,8 @@ program=$1 undumped=$2 preload=$3
 shift 3
 
 for round in 1 2 3 4; do
-    # Include the file with an option: a compiler cache notices a new option, but not a new file.
+    # pure_size.cpp includes puresize_adjust.h if it exists. The option is for compiler caches: without it, they
+    # would not notice the new file, and would reuse the old object.
     adjustment=
     [ ! -e puresize_adjust.h ] || adjustment="-include puresize_adjust.h"
     "$CXX" -std=gnu++20 -fno-pie -I"$SOURCES" -DPURE_SPACE_BASE_SIZE="$BASE_SIZE" -I. $adjustment \

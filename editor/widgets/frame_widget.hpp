@@ -8,9 +8,10 @@ struct frame;
 
 // ---- QuillFrame
 
+// The values are bits that can be combined.
 enum scrollbar_placement : unsigned char {
     placement_bottom_right,
-    placement_on_top = 1, // the placements are bits
+    placement_on_top = 1,
     placement_on_left = 2,
 };
 

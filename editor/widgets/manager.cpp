@@ -77,14 +77,15 @@ static void change_managed(Widget w)
     manager_change_size(w, reply.width, reply.height);
 }
 
-// Waits until the window has the requested size, because the next request is computed from it. A
-// window manager may send other sizes first, which the toolkit takes for a refusal.
+// Waits until the window has the requested size, because the next request is computed from the
+// window's size. The toolkit may have reported a refusal only because the window manager sent
+// another size first.
 static void wait_for_size(Widget manager, Dimension width, Dimension height)
 {
     using namespace std::chrono;
     Widget shell = XtParent(manager);
     Display* display = XtDisplay(shell);
-    auto end = steady_clock::now() + milliseconds(100); // in case of a real refusal
+    auto end = steady_clock::now() + milliseconds(100); // ends the wait if the size is refused
     for (;;) {
         XEvent event;
         while (XCheckTypedWindowEvent(display, XtWindow(shell), ConfigureNotify, &event))

@@ -350,7 +350,7 @@ void item_painter::draw_diamond(int x, int y, int size) const
     size += size % 2;
     int half = size / 2, inner = std::max(half - shadow, 0), middle_x = x + half,
         middle_y = y + half;
-    // The corners of the outer and the inner diamond: left, top, right, bottom.
+    // Returns a corner of the diamond with this RADIUS. WHICH is 0 for left, 1 top, 2 right, 3 bottom.
     auto corner = [=](int which, int radius) {
         constexpr int steps[4][2] = {{-1, 0}, {0, -1}, {1, 0}, {0, 1}};
         return point_at(middle_x + steps[which][0] * radius, middle_y + steps[which][1] * radius);

@@ -27,8 +27,8 @@ enum menu_gc {
 };
 
 struct menu_state {
-    // The root item, the item whose contents the second pane shows, and so on. The last item may
-    // have no contents.
+    // The path from the root item to the selected item. Pane N shows the contents of item N.
+    // The last item may have no contents; then it has no pane.
     std::vector<wlib_value*> chain;
     std::vector<menu_pane> panes; // reused; the first is the widget's own window
     GC gcs[menu_gc_count];

@@ -17,7 +17,7 @@
 #include <utility>
 
 constexpr EventMask pointer_events = ButtonPressMask | ButtonReleaseMask | ButtonMotionMask;
-// If the keyboard focus follows the pointer, the keys that close a menu go to its panes.
+// Panes need key events: if the keyboard focus follows the pointer, the keys that close a menu go to its panes.
 constexpr EventMask key_events = KeyPressMask;
 
 // ---- Panes
@@ -346,8 +346,8 @@ static bool begin(Widget w, Time time)
 
 // ---- Actions
 
-// Whether an action for events of TYPE should handle EVENT. A callback that has not returned yet may
-// have destroyed the widget.
+// Whether an action for events of TYPE should handle EVENT. If a callback destroys W, W still gets
+// events until the callback returns.
 static bool should_handle(Widget w, const XEvent* event, int type)
 {
     bool is_wheel = type != MotionNotify && event->xbutton.button > Button3;

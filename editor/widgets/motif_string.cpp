@@ -68,7 +68,7 @@ void motif_string::add(Widget widget, XftFont* font, const std::string& text)
 motif_string::motif_string(Widget widget, std::string_view text)
 {
     const device* d = x_device_from_display(XtDisplay(widget));
-    // Empty unless the user chose fonts of the server.
+    // The widget's fonts from the X server. There are none if it uses an Xft font.
     std::vector<XFontStruct*> own = fonts_in(fonts_of(widget));
     has_own_fonts = !own.empty();
     XftFont* font = nullptr;

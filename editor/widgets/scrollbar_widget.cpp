@@ -13,10 +13,10 @@ enum : unsigned char { vertical = 1, horizontal = 2 };
 enum class bar_action { none, drag, back, forward, page_back, page_forward };
 enum class bar_part { none, slider, first_arrow, second_arrow, before_slider, after_slider };
 enum class page_mode {
-    none,
-    forward,
+    none,    // the place of a press decides what it does
+    forward, // a press on or beside the slider scrolls forward by a page
     back
-}; // the direction of a press in the trough; none: its place decides
+};
 
 struct xzw_scrollbar_part {
     XtCallbackList value_changed, increment_callbacks, decrement_callbacks,

@@ -37,7 +37,7 @@ const char* wlib_label_resource(Widget widget, const char* name);
 
 // ---- Widget trees
 
-// Call FUNCTION for every descendant, children after their own descendants.
+// Call FUNCTION for every descendant of WIDGET, always for children before their parent.
 void wlib_apply_to_descendants(Widget widget, void (*function)(Widget widget, XtPointer argument),
                                XtPointer argument);
 // Call FUNCTION for children before their descendants, until a result is not 0.

@@ -7,11 +7,12 @@
 
 extern console_type_ops x_console_ops;
 extern Lisp_Object default_x_device;    // the one opened first, or nil
-extern Lisp_Object x_initial_argv_list; // arguments for the toolkit, which removes its own
+extern Lisp_Object x_initial_argv_list; // arguments for the X toolkit, which removes its options
 extern Lisp_Object x_quill_application_class;
 
 // The frame widget copies its size resources into specifiers, and the toolbar and scrollbar code
-// copies specifiers into these resources. Neither copies while the other one does.
+// copies specifiers into these resources. Each adds 1 to its counter while it works, so that the
+// other does not copy the sizes back.
 extern int frame_resource_setting_depth, frame_specifier_change_depth;
 class x_nested {
     int& depth;
@@ -29,7 +30,7 @@ device* resolve_x_device(Lisp_Object device);    // nil: the selected one
 Display* resolve_x_display(Lisp_Object device);
 const char* x_application_class();
 const char* program_name();            // for messages on standard error
-void suppress_early_error_backtrace(); // of an error that is about to be signalled
+void suppress_early_error_backtrace(); // call before signalling an error that needs no backtrace
 template <class Function> void for_each_x_device(Function function)
 {
     for_each_device([&](device* d) {

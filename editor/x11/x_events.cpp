@@ -254,7 +254,8 @@ static bool convert_other(device* d, XEvent& e, event* to)
     if (e.type == ClientMessage)
         add_timestamp_to_focus_offer(d, e.xclient);
     frame* f = x_frame_of_any_window(d, concerned_window(e));
-    // While a selection is exchanged, the events of the other program's window matter too.
+    // While a selection is exchanged, these events can come from the other program's window. Don't
+    // drop them: pass them on with the selected frame.
     if (!f && (e.type == PropertyNotify || e.type == DestroyNotify) && d->selected_frame != nil)
         f = as<frame>(d->selected_frame);
     if (!f)

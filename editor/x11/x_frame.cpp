@@ -373,7 +373,7 @@ static void x_frame_create_late(frame* f)
 
 // ---- Deleting a frame
 
-// Return true if the toolkit has already destroyed the shell, together with that of the parent.
+// The toolkit destroys a frame's shell together with that of its parent. Return whether it has done so.
 static bool shell_is_destroyed(frame* f)
 {
     Lisp_Object parent = plist_lookup(&f->prop_list, symbols.popup, true, errb_mode::quiet);

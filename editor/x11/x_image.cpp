@@ -120,7 +120,7 @@ static int pixel_count(const image_instance* i)
     return i->is_pixmap() && x_data(i) ? x_data(i)->pixel_count : 0;
 }
 
-// The image I is a copy that shares the bitmap's data. Give it a pixmap of its own.
+// The image I is a copy that still shares the original's data. Give it a new pixmap in the two colours.
 static bool x_colorize_image_instance(image_instance* i, Lisp_Object foreground,
                                       Lisp_Object background)
 {

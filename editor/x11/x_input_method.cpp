@@ -48,8 +48,8 @@ static char32_t letter_of(KeySym keysym)
     return is_letter ? char32_t(code) : 0;
 }
 
-// Whether a key needs the tables: accents, the Compose key, keys of Khmer and Arabic that type two
-// letters, and letters whose keysyms are older than Unicode.
+// Whether a key needs the input method's tables: accents, the Compose key, keys of Khmer and Arabic
+// that type two letters, and letters whose keysyms are older than Unicode.
 static bool is_in_tables(XKeyEvent* key)
 {
     constexpr KeySym first_dead = XK_dead_grave, first_function = 0xfe00;
@@ -62,7 +62,8 @@ static bool is_in_tables(XKeyEvent* key)
            page == 0x1001700 || page == 0x100fe00;
 }
 
-// Return null until a key needs the tables, because reading them is slow.
+// The input method is opened when a key first needs its tables, because reading them is slow.
+// Until then, return null.
 static XIC input_context_for(const device* d, XKeyEvent* key)
 {
     x_device_data* data = x_data(d);

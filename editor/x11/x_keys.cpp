@@ -41,7 +41,8 @@ static void for_each_keysym(const device* d, KeyCode key, Function function)
         function(x_keysym_of_key(d, key, column));
 }
 
-// With Super, the space bar may switch the keyboard layout. Only then is it a modifier key.
+// The answer can depend on the other keys held down. For example, if Super and the space bar switch the
+// keyboard layout, the space bar counts as a modifier key while Super is held down.
 bool x_is_modifier_key(XKeyEvent key)
 {
     char text[8];
@@ -210,7 +211,8 @@ void modifier_search::note_named(named_modifier which, int modifier, KeyCode key
     index[which] = modifier;
 }
 
-// On some keyboards, both Shift keys together set Caps Lock. Then they have its keysym too.
+// On some keyboards, pressing both Shift keys together sets Caps Lock. There, each Shift key also has
+// the keysym Caps_Lock, and may belong to the Lock modifier.
 static bool has_caps_lock(const device* d, KeyCode key)
 {
     bool result = false;
@@ -408,7 +410,8 @@ static void tap_modifier(device* d, const XKeyEvent& key)
         sticky.last_key = 0;
         sticky.add_mask = 0;
     }
-    unsigned masks = 0; // collected first: several columns of a key may give the same modifier
+    // A key may have the same modifier in several columns. That is only one tap, so collect the masks first.
+    unsigned masks = 0;
     for_each_keysym(d, KeyCode(key.keycode),
                     [&](KeySym keysym) { masks |= sticky_mask(x_data(d)->keyboard, keysym); });
     if (key.type == KeyPress) {
@@ -425,7 +428,8 @@ static void tap_modifier(device* d, const XKeyEvent& key)
 
 static void press_key(x_sticky_modifiers& sticky, const XKeyEvent& key)
 {
-    // A key that is held down repeats: each release and the next press have the same time.
+    // Sticky modifiers apply to one key, and to its repeats while it is held down. A repeated press has
+    // the same time as the release before it.
     if (!sticky.last_key) {
         sticky.last_key = KeyCode(key.keycode);
     } else if (sticky.last_key != key.keycode || key.time != sticky.release_time) {

@@ -90,7 +90,8 @@ static void set_mode(loss_mode mode)
         if (!x_data(d) || !x_data(d)->lost || !x_display(d))
             return;
         any_lost = true;
-        // Without this flag, the library notices the loss again, and calls the handler.
+        // With this flag, requests do nothing. Without it, a request that needs an answer calls the handler
+        // again, which ends the attempt.
         unsigned long flags = x_display(d)->flags & ~XlibDisplayIOError;
         x_display(d)->flags = current_mode == loss_mode::ask ? flags : flags | XlibDisplayIOError;
     });
@@ -156,7 +157,8 @@ extern "C" int (*_XInitDisplayLock_fn)(Display* display);
 
 void x_watch_connections()
 {
-    // Disable the library's locks: a throw could leave one held, and only one thread uses the library.
+    // Disable the library's locks. Only one thread uses the library, and x_connection_lost_handler
+    // may throw while a lock is held.
     _XInitDisplayLock_fn = nullptr;
     _XLockMutex_fn = _XUnlockMutex_fn = nullptr;
     XSetIOErrorHandler(x_connection_lost_handler);
@@ -216,7 +218,8 @@ int poll_with_patience(pollfd* descriptors, nfds_t count, int timeout)
     }
 }
 
-// Replaces the system's `connect', because a host that is off or behind a firewall never answers.
+// Replaces the system's `connect', which waits for minutes if a host is off or behind a firewall. This
+// function gives up after 15 seconds, or when the user quits.
 int connect_with_patience(int socket, const sockaddr* address, socklen_t size) asm("connect");
 int connect_with_patience(int socket, const sockaddr* address, socklen_t size)
 {

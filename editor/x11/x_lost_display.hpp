@@ -9,8 +9,8 @@
 
 enum class loss_mode : uint8_t {
     ignore, // requests to a lost display do nothing; the default
-    wait,   // like `ignore', but a new loss ends the attempt
-    ask,    // a request that needs an answer from a lost display ends the attempt
+    wait,   // like `ignore', but if a connection breaks during the attempt, the attempt ends
+    ask,    // like `wait', but waiting for an answer from a lost display also ends the attempt
 };
 
 class x_loss_scope {

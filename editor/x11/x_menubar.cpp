@@ -35,7 +35,7 @@ static constinit struct {
 
 // ---- From Lisp descriptions to items
 
-static Lisp_Object reported_mistakes; // a weak list
+static Lisp_Object reported_mistakes; // a weak list of menubar parts whose error was reported
 
 enum class menu_kind { menubar, submenu, popup };
 
@@ -291,7 +291,8 @@ static void x_update_frame_menubar(frame* f)
         return;
     (visible ? XtManageChild : XtUnmanageChild)(x->menubar);
     x->child_count = 1;
-    // Keep the size of the frame. Rounding it to whole lines each time would shrink the frame.
+    // Keep the size of the frame. If it were rounded to whole lines here, the frame would
+    // shrink whenever the menubar appears or disappears.
     manager_change_size(x->container, 0, 0);
     shell_update_size_hints(x->shell);
 }

@@ -75,8 +75,8 @@ void x_draw_modeline_bevel(window* w, const screen_line& line);
 
 // Draw the edges of a raised area. Exchange the contexts to draw a sunken one.
 void x_draw_bevel(frame* f, int x, int y, int width, int height, GC top, GC bottom, int thickness);
-// Replace TOP or BOTTOM, when it equals BACKGROUND, by a lighter or darker shade. FALLBACK is for
-// screens without shades.
+// If TOP equals BACKGROUND, make it a lighter shade. If BOTTOM does, make it a darker one. If both
+// do but the screen has neither shade, TOP becomes FALLBACK.
 void x_bevel_shadow_colors(frame* f, unsigned long* top, unsigned long* bottom,
                            unsigned long background, unsigned long fallback);
 

@@ -137,7 +137,7 @@ static const device* device_of_locale(Lisp_Object locale, Lisp_Object device)
     return is_open(device) ? as<::device>(device) : nullptr;
 }
 
-// The name of the locale must be one part of the path, so replace separators in it.
+// NAME becomes one part of the path, so replace the characters that separate parts.
 static void add_locale(x_resource_path* path, const char* kind, const char* locale_class,
                        Lisp_Object name)
 {

@@ -350,7 +350,7 @@ static void grow_container(frame* f, frame_value which, Lisp_Object old_value, c
     Widget container = x_data(f)->container;
     if (XtIsRealized(container)) {
         XtWidgetGeometry request{}, preferred{};
-        f->cached[which] = old_value; // for the following query
+        f->cached[which] = old_value; // the query must return the size before the change
         XtQueryGeometry(container, &request, &preferred);
         f->cached[which] = new_value;
         int growth = unbox_int(new_value) - unbox_int(old_value);

@@ -176,7 +176,8 @@ static Lisp_Object x_fill_motif_clipboard(Lisp_Object limit)
         const frame* f = x_frame_of_window(d, owner);
         if (!f)
             return; // another program has just taken it
-        // With the text window instead of the container's, the toolkit would answer requests meant for the editor.
+        // Use the container's window for the copy. With the text window, other programs that ask for the selection
+        // would get their answer from the toolkit, not from the editor.
         uint32_t time = time_in_entry(entry);
         unless_lost<x_motif_clipboard_copy>(d, XtWindow(x_data(f)->container), text, time);
         XSetSelectionOwner(data->display, data->selection.CLIPBOARD, owner, time);

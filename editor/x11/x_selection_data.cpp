@@ -287,7 +287,7 @@ selection_partner::selection_partner(const device* d, Window window, long events
     : next(first), window(window), d(d)
 {
     first = this;
-    // The toolkit selects the events of its own windows.
+    // Don't call XSelectInput for the editor's own windows: it would replace the toolkit's event mask.
     if (window == None || XtWindowToWidget(x_display(d), window))
         return;
     x_error_capture capture(x_display(d));
@@ -399,8 +399,8 @@ void x_on_property_notify(XPropertyEvent* event)
     drop_late_answer(*event);
 }
 
-// The toolkit's own dispatcher. It drops events of other programs' windows, which the editor needs
-// while it exchanges selections with them.
+// The toolkit's own dispatcher. It drops the events of other programs' windows. The editor needs
+// these events while it exchanges selections with other programs.
 static XtEventDispatchProc dispatch_known_event;
 
 static Boolean dispatch_event_of_partner(XEvent* event)

@@ -247,7 +247,8 @@ static bool take_terminal_key(event* e)
         take_ready(w);
         if (read_key_event_from_fd(e, as<console>(w.source)))
             return true;
-        ++signal_wakeups; // the terminal may be gone, which the command loop must handle
+        // The terminal may be gone. Make x_next_event() return, so that the command loop can handle that.
+        ++signal_wakeups;
     }
     return false;
 }

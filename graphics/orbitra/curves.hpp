@@ -25,9 +25,9 @@ void forget_curves();
 // Adds the current point of the main picture to critical_curve.
 void add_critical();
 
-// Marks the current point if step n of its orbit, (X, Y), hits a target, such as the diagonal.
-// Returns the state for the next step: 0 if no more steps need to be tested, 2 if this step hit
-// only the first of two targets, else 1.
+// Tests (X, Y), which is step n of the current point's orbit. If it hits a target, such as the
+// diagonal, marks the current point. Returns the state to pass with the next step:
+// 0: no more steps need to be tested; 2: this step hit only the first of two targets; 1: otherwise.
 int preiterate(int state, int n, double X, double Y);
 
 // Selects the arc between the current point and its image (X, Y), both on the critical curve.

@@ -312,7 +312,7 @@ void flood(double low, double high)
 {
     if (!has_hits())
         return;
-    // Includes one more count at each end, because of rounding.
+    // Repaint one more count at each end: rounding may have left it out.
     const double range = double(maxhist) - minhist;
     const int first = int(minhist + range * low) - 1, last = int(minhist + range * high) + 1;
     repaint_hits([&](int count) {

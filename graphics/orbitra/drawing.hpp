@@ -35,7 +35,8 @@ int hit_color(int count);
 void Redraw_Hist();
 void rehist();
 
-// Redraws the points with shares between low and high, after sea_level or sky_level has changed.
+// Call this after a change of sea_level or sky_level, with the old and the new level, the lower one
+// first. It redraws the points whose shares are between them.
 void flood(double low, double high);
 
 // ---- The colour bar and the colour curve

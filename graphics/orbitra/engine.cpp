@@ -121,7 +121,7 @@ struct orbit {
     int color = 0; // in the orbit window
     stored_point result = {};
     log_mean determinants = {}, traces = {};
-    bool from_critical = false; // it started on the critical curve
+    bool from_critical = false; // the orbit started on the critical curve
     int precrit_state = 1;
     int found_attractor = 0;
     double radius2 = 0;

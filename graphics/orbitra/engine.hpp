@@ -48,7 +48,8 @@ struct band {
 };
 
 inline int numcolors, numfreecols, lowrange;
-// The two bands of the colour map, each without its last colour. `negative` swaps them.
+// The narrow band and the wheel, both without their last colour. If `negative` is set, set_bands()
+// swaps them.
 inline band low_band, wheel_band;
 void set_bands();
 
@@ -63,6 +64,6 @@ inline point deriv(point z)
     return numeric ? dnumeric(map->map, z.x, z.y, params) : map->deriv(z.x, z.y, params);
 }
 
-// Computes the next point and draws it. If `run` is 0, only returns 1.
+// Computes the next point and draws it. If `run` is 0, does nothing and returns 1.
 int comporbitra();
 double set_lyapunov(double a, double b);

@@ -109,7 +109,7 @@ static void switch_lyapunov()
 {
     static int remembered = vexel;
     vexel = vexel ? 0 : remembered ? remembered : 1;
-    if (vexel == 1 && !trajec.up) // this mode shows only orbits
+    if (vexel == 1 && !trajec.up) // 1: only orbits are drawn, so their window must be open
         show_empty(trajec);
 }
 
@@ -135,7 +135,7 @@ static void toggle_lyapunov(plot_window&)
     hold_main(vexel ? lyajec : canvas);
     show_empty(*which);
     reset_params();
-    if (!vexel) { // use the pair of parameters that was to be computed next
+    if (!vexel) { // use the parameters that the old picture would have shown next
         params[size_t(p1)] = a;
         params[size_t(p2)] = b;
     }

@@ -14,7 +14,8 @@
 
 static rubber_band band;
 
-// The other main window keeps an old picture, but its part of the plane is not stored.
+// Returns false for the main window that is not in use: it still shows its old picture, but the
+// program no longer knows which part of the plane that picture shows.
 static bool has_coordinates(const plot_window& window)
 {
     return &window != &other_main();
@@ -85,7 +86,7 @@ static break_points moved()
     return result;
 }
 
-// The right half of a symmetric curve follows the left one.
+// The mouse moves only the left half of a symmetric curve. The right half is computed from it.
 static bool is_mirrored(int x)
 {
     return histex == -2 && x >= 128;

@@ -46,7 +46,8 @@ void reset_params()
 {
     if (mapindex >= 0)
         setparams(mapindex);
-    // The other windows show the same part of the plane, unless the user gave them their own.
+    // The other areas get the bounds of the main area, except those that the user gave: the second
+    // value of -x, -y, -w or -h is for the orbits, the third for the curves.
     int count = 2;
     for (area* other : {&orbit_area, &curve_area}) {
         if (xflag < count)
@@ -189,6 +190,6 @@ void Change_Parms(int number)
     if (shown.change)
         shown.change();
     select_map(shown.map);
-    mapindex = -1; // so that reset_params() keeps the bounds
+    mapindex = -1; // a later reset_params() must not load the map's defaults
     setupmem();
 }

@@ -13,7 +13,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-static int p_inc, q_inc; // pixels between neighbours; more than 1 in the first passes of order 4
+static int p_inc, q_inc; // steps between points, in pixels; order 4 begins with large steps
 static bool first_leg;   // orders 2 and 3 visit L shapes: the first leg, then the second
 static int numrows;      // the number of the current L shape, from 1
 
@@ -38,7 +38,7 @@ void start_scan()
     InitBuffer(main_picture()); // the points in the buffers belong to the old picture
     InitBuffer(pixpre);
     place();
-    if (Qflag == 1) { // the diagonal x = y may begin after the first column or row
+    if (Qflag == 1) { // begin where the diagonal x = y enters the picture
         x = y = std::max(x, y);
         raster.p = pixel_at(x, a.min_x, a.x_range, a.width);
         raster.q = pixel_at(y, a.min_y, a.y_range, a.height);
@@ -170,5 +170,5 @@ void increment()
     if (event == scan_event::picture_end)
         finish();
     else
-        perind = 0; // the next pass computes all points again
+        perind = 0; // forget the stored points: the next pass computes them again
 }

@@ -20,8 +20,8 @@ inline area main_area = {.width = 490, .height = 390};
 inline area orbit_area = {.width = 512, .height = 512};
 inline area curve_area = {.width = 490, .height = 390}; // of the critical curves
 
-// xflag is the number of these areas that got a value from the option -x, and so on. Such values
-// stay when the map changes.
+// How many areas got a value from the options -x, -y, -w and -h: 1 means main_area, 2 also
+// orbit_area, 3 all. Such values stay when the map changes.
 inline int xflag, yflag, wflag, hflag;
 inline bool size_given = false; // with -W or -H
 
@@ -34,7 +34,7 @@ inline std::array<int, parameter_count> given; // parameters that stay when the 
 inline point start = {0.3, 0.7};               // where orbits start if the picture shows parameters
 inline int start_x_given, start_y_given;       // the user gave the start point
 inline int randinit;                           // a random start point for each row
-inline int numeric;                            // derivatives from differences
+inline int numeric;                            // approximate derivatives by differences
 
 // What the main picture shows. 0: initial points of orbits. 1: nothing; only orbits are drawn.
 // 2: exponents. 3: like 2, but each orbit starts where the last one ended. 4: like 2, but orbits
@@ -47,7 +47,7 @@ inline int p1 = 0, p2 = 1;
 inline int settle = 256, dwell = 256; // how many iterations are first skipped, and then used
 inline int maxradius = 100;           // orbits escape when x*x + y*y is larger
 inline double cdelt = 0.05;           // smaller determinants and distances count as zero
-inline int mandel = 1;                // 0: orbits never escape; 2 to 4: other colours
+inline int mandel = 1;                // 0: orbits never escape; 2 to 4: colours show no exponents
 inline int find = 0;                  // look for attractors
 inline int Qflag = 0;                 // the order in which points are visited: see scan.cpp
 

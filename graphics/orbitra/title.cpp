@@ -61,7 +61,7 @@ static void change_scene(int number)
 
 static void next_scene()
 {
-    // Cycle the colours, unless only the last orbit of the scene is visible.
+    // Cycle the colours, unless these settings have erased the earlier orbits of the scene.
     if (!clearflag && !animate)
         DemoSpin(STARTCOLOR, numcolors, delay, 4, true);
     if (XPending(dpy)) // a key may select another scene

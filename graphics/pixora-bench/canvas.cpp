@@ -27,8 +27,8 @@ shared_segment::shared_segment(Display* server, size_t wanted) : display(server)
     if (info.shmid < 0)
         return;
     void* address = shmat(info.shmid, nullptr, 0);
-    // Linux frees removed memory when the last process detaches from it, even if this program is
-    // killed. Until then, the server can still attach.
+    // Remove the memory already now. Linux frees it only when no process uses it any more, so the
+    // server can still attach to it below. It is freed even if this program is killed.
     shmctl(info.shmid, IPC_RMID, nullptr);
     if (address == reinterpret_cast<void*>(-1))
         return;

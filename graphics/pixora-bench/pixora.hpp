@@ -61,7 +61,8 @@ bool PixoraSetRenderType(PixoraData* data, int type);
 
 // ---- Pictures (image.cpp)
 
-// If it fails, prints an error and returns null. shape is the transparent colour, or null.
+// Prints an error and returns null if the image can't be loaded. shape is the colour that becomes
+// transparent; null: none.
 PixoraImage* PixoraLoadImage(PixoraData* data, const char* name, const PixoraColor* shape);
 void PixoraDestroyImage(PixoraData* data, PixoraImage* image);
 Pixmap PixoraCopyImageToPixmap(PixoraData* data, const PixoraImage* image);

@@ -9,8 +9,8 @@
 #include <algorithm>
 #include <bit>
 
-// The colour of each simulated cell, and the pixel that shows it. If the display has real cells,
-// only the pixels are used.
+// If cells_are_kept(): the simulated cells, each with its colour and the pixel value that shows it.
+// Otherwise, the pixel value is the number of the cell, and the colour is not used.
 static XColor cells[color_slots];
 static GC change_gc;
 

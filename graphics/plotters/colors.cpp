@@ -145,7 +145,7 @@ void three_thirds(const wheel& w)
     int third = std::max(1, (w.N - w.M) / 3);
     for (int i = w.M; i < w.N; ++i) {
         int part = std::min(2, (i - w.M) / third);
-        // The first third starts counting at colour 0, not at its own first colour M.
+        // The first third counts from colour 0, not from M, so its share can exceed 1.
         double share = double(part ? i - w.M - part * third : i) / third;
         int rising = int(65535 * share), falling = int(std::fabs(65535 - 65535 * share));
         if (part == 0)
@@ -183,7 +183,8 @@ void repeated_hues(const wheel& w)
         w.hls(i, (i - w.S) % division * 3000 / division, 500);
 }
 
-// Yellow rises to the middle between first and N, then falls.
+// The level rises up to halfway between first and N, then falls. It wraps around on the way, so
+// there are several bands of yellow.
 void yellow_from(const wheel& w, int first)
 {
     int middle = (w.M + w.N) / 2, step = 130000 / std::max(1, w.N - middle);

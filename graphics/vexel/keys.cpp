@@ -30,7 +30,8 @@ static void flush_and_replay()
     replay();
 }
 
-// Fits the scale of the colours to the picture's exponents, or, on every second call, resets it.
+// Switches between two scales of the colours: one that fits the picture's exponents, and the usual
+// one from -minvexel to minvexel.
 static void change_scale()
 {
     static bool dorecalc = false;

@@ -56,7 +56,7 @@ void randomize_pattern();
 
 inline int numwheels = 16, delay = 0, stripe_interval = 7;
 inline int maxcolor = color_slots; // the largest allowed number of colours
-// The first colours: startcolor for positive exponents, mincolindex for all others.
+// Positive exponents use the colours from startcolor on, all others those from mincolindex on.
 inline int startcolor = 17, mincolindex = 33;
 inline int color_offset = 96; // has no effect, but state files contain it
 inline int numcolors, numfreecols, lowrange;

@@ -383,7 +383,9 @@ int main(int argc, char** argv)
         pcap_loop(capture, settings.packet_count, count_packet, reinterpret_cast<u_char*>(saved));
     const std::string problem = result < 0 && !interrupted ? pcap_geterr(capture) : "";
     if (result < 0 && !settings.read_file) {
-        if (!problem.empty()) // after an error, the library does not wait for the last block
+        // After an error, pcap_loop does not wait for packets. So wait here until the last ones
+        // have arrived.
+        if (!problem.empty())
             usleep((read_timeout + 100) * 1000);
         handle_remaining_packets(saved);
     }

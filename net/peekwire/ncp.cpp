@@ -30,7 +30,8 @@ constexpr nds_verb nds_verb_table[] = {
 constexpr size_t MAX_NCP_FUNCTIONS = 150;
 constexpr int none = -1;
 
-// Links the table's rows of each function, from the last one to the first.
+// For each function, its last row in ncp_function_table. For each row, the previous row of the same
+// function, or none.
 struct function_index {
     std::array<int, MAX_NCP_FUNCTIONS> last;
     std::array<int, std::size(ncp_function_table)> previous;

@@ -18,10 +18,10 @@ static void disconnect(Socket* peer)
 
 int Multiplexor::getAvailableChannel()
 {
-    // A channel is free only after this time, because answers to its last client may still arrive.
+    // Answers to a channel's last client may still arrive, so do not reuse it within this time.
     constexpr std::chrono::milliseconds delay(250);
     const clock::time_point now = clock::now();
-    // The time starts when the other end of the nexus has received all requests of that client.
+    // The delay begins when the other end of the nexus has received everything from that client.
     const std::uint64_t arrived = arrivedAtNexus();
     for (released& one : recycleBin)
         if (one.sentBefore > arrived)

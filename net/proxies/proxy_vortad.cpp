@@ -113,8 +113,8 @@ int main(int argc, char** argv)
     mux.removeNexus();
 
     debugLine("after listen, about to delete and exit");
-    // The remote user interface may come back at once, but gets a new proxy only after this process
-    // has ended. So a child process sends slow local clients the rest of their data.
+    // This process must end soon: until then, the remote user interface cannot get a new proxy. If
+    // slow local clients have not received all their data yet, a child process sends them the rest.
     const pid_t successor = list->keepClientsWithUnsentData() ? fork() : -1;
     if (successor <= 0) {
         mux.finish();

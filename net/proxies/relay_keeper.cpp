@@ -134,7 +134,7 @@ class KeeperServer {
 public:
     KeeperServer(Descriptor local, const sockaddr_un& address);
 
-    // Returns the pid of the process that waits for the new proxy, or -1.
+    // Returns the pid of the process that waits for the new proxy to end, or -1.
     pid_t startProxy(const std::string& address, int& proxyPort, int& vortaPort);
     void addProxy(const std::string& address, pid_t pid, int proxyPort, int vortaPort);
     void removeProxy(pid_t pid);
@@ -160,7 +160,8 @@ KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
     listen(listener.get(), 10);
 }
 
-// The process that waits for a proxy. The proxy's standard output is the given pipe.
+// Runs in a child of the master. Starts a proxy that prints to the pipe `output`, waits until it
+// ends, and then tells the master.
 [[noreturn]] static void runProxy(const std::string& address, int output)
 {
     dup2(output, 1);

@@ -13,8 +13,9 @@
 #include <cctype>
 #include <climits>
 
-// Reads a value to store in SIZE bytes. If a distance between labels is too large for a .word, the
-// result has the labels instead of the number, so that a jump can be added (see broken_word).
+// Reads a value to store in SIZE bytes. A distance between two labels may be too large for a .word.
+// Then VALUE receives the labels, not the number: emit_expr() needs them to add a long jump (see
+// broken_word).
 static void data_expression(expressionS* value, int size)
 {
     char* start = input_line_pointer;

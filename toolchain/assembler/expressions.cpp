@@ -1,5 +1,5 @@
-// Precedence climbing with the tables below. The sum of a symbol and a number stays in that form,
-// since relocations can express it.
+// Reads expressions by precedence climbing, with the ranks in the tables below. The sum of a symbol
+// and a number becomes an O_symbol, not an O_add, since a relocation can express it.
 #include "expressions.hpp"
 
 #include "flonum.hpp"
@@ -206,7 +206,7 @@ static void number_with_zero(expressionS* result)
         input_line_pointer += 2;
         integer_constant(2, result);
         return;
-    case 'f': // a reference to label 0
+    case 'f': // 0f is the next label 0
     case '$':
         integer_constant(10, result);
         return;

@@ -71,7 +71,8 @@ inline segT expression(expressionS* result)
 // Like expression(), but does not fold a difference of two labels into a number.
 void expression_of_distances(expressionS* result);
 
-// Makes *RESULT a constant. Its sign is kept for fields of more than 32 bits.
+// Makes *RESULT a constant with the low 32 bits of VALUE. Also stores the sign of VALUE, which
+// determines the upper bits if the constant is written to a wider field.
 void set_constant(expressionS* result, int64_t value);
 
 // Returns a symbol whose value is EXPRESSION. expr_symbol_where() finds the source line of that

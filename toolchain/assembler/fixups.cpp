@@ -90,8 +90,8 @@ static bool must_keep_symbol(const fixS* fixup, segT segment)
 {
     const symbolS* symbol = fixup->fx_addsy;
     segT home = S_GET_SEGMENT(symbol);
-    // If the relocation referred to the section, the symbol's offset would also have to fit into
-    // the short field.
+    // A relocation that refers to the section has the symbol's offset in the field. A short field
+    // may be too small for it.
     bool is_short = fixup->fx_pcrel && fixup->fx_size < 4;
     return !S_IS_DEFINED(symbol) || S_IS_COMMON(symbol) ||
            (home != segment && (is_short || is_link_once(home))) ||
@@ -121,8 +121,8 @@ void adjust_reloc_syms(segT segment)
         if (symbol->sy_mri_common)
             continue;
         if (S_GET_SEGMENT(symbol) == absolute_section) {
-            // The distance to an absolute address needs a relocation. If the address is an unnamed
-            // expression, the relocation refers to the absolute section.
+            // The distance to an absolute address needs a relocation with a symbol. The nameless
+            // symbol of an expression must not be output, so abs_symbol replaces it.
             const char* file;
             unsigned line;
             if (fixup->fx_pcrel && expr_symbol_where(symbol, &file, &line)) {
@@ -179,7 +179,8 @@ static void subtract_symbol(fixS* fixup, offsetT* number)
     }
 }
 
-// Data may be signed or unsigned. Distances in code are signed.
+// Reports a number that does not fit into its field. With HAS_SIGN, as for distances in code, it
+// must fit as a signed number; otherwise, as a signed or an unsigned one.
 static void check_overflow(const fixS* fixup, offsetT number, bool has_sign)
 {
     if (fixup->fx_size >= 4)
@@ -264,7 +265,7 @@ void write_relocs(segT segment)
                        fixup->fx_line);
         }
     }
-    // Without relocations, clear SEC_RELOC: it would add an empty relocation table.
+    // A section without relocations must not have SEC_RELOC, or it gets an empty relocation table.
     flagword flags = bfd_section_flags(segment) & ~flagword(SEC_RELOC);
     bfd_set_section_flags(segment, made.empty() ? flags : flags | SEC_RELOC);
     if (made.empty())

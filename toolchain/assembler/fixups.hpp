@@ -20,7 +20,7 @@ struct fixS {
     const char* fx_file;
 };
 
-// A warning for jumps to a number or a difference.
+// The warning for jumps to a name that stands for a number, or to the difference of two labels.
 constexpr char target_is_distance[] = "target is used as a distance, not as an address";
 
 extern int n_fixups;

@@ -23,7 +23,7 @@ struct input_save {
     size_t buffer_length = 0;
     char* partial_where = nullptr; // end of the whole lines, where a partial line can begin
     size_t partial_size = 0;
-    char save_source = 0; // first byte of the partial line, where the NUL is now
+    char save_source = 0; // first byte of the partial line; a NUL replaces it in the buffer
 
     const char* physical_input_file = nullptr;
     const char* logical_input_file = nullptr;

@@ -1,5 +1,6 @@
-// While the source is read, each line gets an entry and a fragment of its own, by which its bytes
-// are found later. At the end, the text is read again from the source files.
+// While the source is read, each line gets an entry in a list, and its bytes go into new fragments,
+// so that they can be found when the listing is printed. The text of the lines is not kept: it is
+// read again from the source files.
 #include "listing.hpp"
 
 #include "arena.hpp"
@@ -62,7 +63,7 @@ struct list_info_struct {
 list_info_struct* listing_tail;
 static list_info_struct* head;
 static std::map<std::string_view, open_source> sources;
-// The keys are present_reading() and the name of the file.
+// The key contains present_reading(), so a file that is read twice has two entries.
 static std::map<std::pair<unsigned, std::string_view>, file_info_struct> files;
 
 static unsigned paper_width = 200;

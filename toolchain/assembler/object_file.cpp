@@ -129,7 +129,8 @@ static void size_seg(segT segment)
 
 // ---- Jump tables
 
-// Fills a .word with the distance to its jump in a jump table.
+// The difference does not fit into this .word, so the word gets the distance to a long jump (see
+// broken_word).
 static void write_word(broken_word* word)
 {
     addressT jump = word->use_jump ? word->use_jump->jump : word->jump;
@@ -201,7 +202,7 @@ static const fixS* find_use(const symbolS* symbol)
     return use;
 }
 
-// Many labels of a source share a number, so the message shows the line of the use.
+// Many local labels can have the same number, so the message shows a line that uses this one.
 static void report_missing_label(const symbolS* symbol, const char* readable)
 {
     constexpr char message[] = "local label %s is not defined";

@@ -1,5 +1,5 @@
-// The object stays in memory until it is complete, since the source may include the file that it
-// would replace. A failed run removes an old output.
+// The object file is written only when the object is complete. Until then, the source may include
+// the old file of the same name. If the run fails, the old file is removed.
 #include "output_files.hpp"
 
 #include "messages.hpp"

@@ -162,9 +162,10 @@ static bool pass_over(segT segment)
     return changed;
 }
 
-// A jump that grows may put the target of another jump out of reach, so that the other grows too,
-// and so on. A normal pass follows such a chain only forward; this class follows it both ways. It
-// ignores jumps over other variable parts, whose sizes can still change.
+// When a jump grows, an earlier or later jump may no longer reach its target. Then that jump must
+// grow too, and so on. pass_over() needs another pass for each step back to an earlier jump; this
+// class follows all steps at once. It leaves out jumps over alignments and other parts whose sizes
+// can still change.
 class jump_chains {
 public:
     explicit jump_chains(segT segment)

@@ -21,7 +21,7 @@ template <class F> void for_sections(F use)
         use(segment);
 }
 
-// Calls USE for each .word whose jump, if it needs one, is in TABLE.
+// Calls USE for each .word that belongs to the jump table TABLE, even if it needs no jump.
 template <class F> void for_words_of(const fragS* table, F use)
 {
     for (broken_word* word = table->fr_words; word && word->dispfrag == table;

@@ -28,7 +28,7 @@ static std::array<byte_class, 256> lex;
 enum scrub_state {
     line_start = 0,
     after_white = 1,      // after leading white space or a label's colon
-    operation = 2,        // in the first word after that
+    operation = 2,        // in the first word after this white space or colon
     between_operands = 3, // in the operands, between words
     in_string = 5,
     in_escape = 6,    // after a backslash in a string
@@ -132,7 +132,7 @@ static std::string take_comment(raw_input& input)
     return comment;
 }
 
-// Whether a statement follows the end of a C comment.
+// Whether a statement follows a `*/`. Such a statement is ignored: comments end with their line.
 static bool hides_statement(std::string_view comment)
 {
     while (comment.starts_with("/*")) {
@@ -221,7 +221,8 @@ static char* scrub_string(raw_input& input, char* to, char* to_end)
     while (to < to_end) {
         int byte = input.peek();
         if (byte == raw_input::at_end) {
-            // This is no mere warning, since the string contains the rest of the program.
+            // An error, not a warning: without its closing quote, the string contains the rest of
+            // the program.
             fail_at_end_of_file("in string: inserted '\"'");
             now.state = now.old_state;
             *to++ = '"';

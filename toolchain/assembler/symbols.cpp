@@ -221,7 +221,8 @@ static bool is_generated_name(const char* name)
 
 symbolS* colon(const char* name)
 {
-    // The library does not recognize all generated names as local.
+    // Labels such as 1$ are valid until the next label that is not local. Generated names are
+    // local, but bfd_is_local_label_name does not recognize all of them.
     if (!dollar_labels.empty() && !is_generated_name(name) &&
         !bfd_is_local_label_name(stdoutput, name))
         ++dollar_scope;
@@ -376,7 +377,7 @@ static bool resolve_reference(symbolS* symbol, const expressionS& value, offsetT
     symbolS* target = value.X_add_symbol;
     resolve_symbol_value(target);
     if (symbol->sy_mri_common)
-        return target->sy_resolved; // fixup_segment() uses the target and the number separately
+        return target->sy_resolved; // fixup_segment() needs the target and the number, not a sum
     if (value.X_add_number == 0)
         copy_symbol_attributes(symbol, target);
     if (!S_IS_DEFINED(target) || S_IS_COMMON(target)) {
@@ -433,7 +434,7 @@ static bool resolve_expression(symbolS* symbol, offsetT* result)
     expressionS value = symbol->sy_value;
     fold_absolute_part(value);
     if (symbol->sy_resolved)
-        return true; // it depends on itself, which was reported
+        return true; // fold_absolute_part() has reported that SYMBOL depends on itself
     symbol->sy_value = value;
     *result = wrapping_add(value.X_add_number, offsetT(symbol->sy_frag->fr_address));
     switch (value.X_op) {

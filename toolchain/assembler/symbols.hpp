@@ -23,7 +23,9 @@ struct symbolS {
     symbolS* sy_previous;
     fragS* sy_frag; // an O_constant value counts from the start of this fragment
     elf_obj_sy sy_obj;
-    symbolS* sy_twin;  // links a sy_awaited symbol and the copy of its present value
+    // For a sy_awaited symbol: the nameless symbol that has its present value, or null. The
+    // nameless symbol's sy_twin points back.
+    symbolS* sy_twin;
     unsigned sy_visit; // number of the present_address() call that set sy_present_address
     addressT sy_present_address;
     bool written;          // handed to the library for output
@@ -57,12 +59,14 @@ void symbol_remove(symbolS* symbol, symbolS** rootP, symbolS** lastP);
 
 symbolS* colon(const char* name); // defines a label at the current location
 
-// A symbol can be set several times. A use gets the value at that point, but uses before the first
-// setting get the last value. This returns the symbol that a use has to refer to.
+// Returns the symbol that an expression must refer to if it uses SYMBOL here. A symbol can be set
+// several times: an expression gets the value set last before it. If there is none yet, it gets the
+// final value.
 symbolS* symbol_for_use(symbolS* symbol);
 // Returns the symbol that gets the value when SYMBOL is set again.
 symbolS* symbol_for_setting(symbolS* symbol);
-// The symbol that relocations refer to.
+// If SYMBOL is a copy that symbol_for_use() made, and the original has not been set again since,
+// returns the original. Otherwise returns SYMBOL. Relocations refer to the result.
 inline symbolS* symbol_for_output(symbolS* symbol)
 {
     return symbol->sy_twin && !symbol->sy_awaited ? symbol->sy_twin : symbol;

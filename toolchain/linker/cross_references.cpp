@@ -118,7 +118,8 @@ static void check_refs(const bfd_link_hash_entry* h, bfd* file, const section_na
             continue;
         for (const arelent* reloc : relocs_of(file, section, symbols)) {
             const asymbol* symbol = *reloc->sym_ptr_ptr;
-            // A reference to a local symbol names only the symbol's section.
+            // A reference to a local symbol may name only its section. So in the file that defines
+            // H, every reference to H's section counts.
             if (strcmp(symbol->name, h->root.string) == 0 ||
                 (file == definition->owner && symbol->section == definition))
                 einfo("%X%C: prohibited cross reference from %s to `%T' in %s\n", file, section,

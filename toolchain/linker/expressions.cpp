@@ -87,7 +87,8 @@ struct folding {
     etree_value_type assign(etree_type* tree) const;
     void move_dot(const etree_type* tree) const;
 
-    // An address as a value relative to the current section or to section_before_dot.
+    // Returns an address as a value relative to the current section. Outside of sections, a shared
+    // object uses section_before_dot instead, so that the address moves with the object.
     etree_value_type relative(addressT address) const
     {
         output_section_statement* base = current;
@@ -225,7 +226,7 @@ etree_value_type folding::binary(const etree_type* tree) const
         right.section == abs_output_section)
         in_section = true;
     if (in_section && (code == '+' || code == '-') && right.section == abs_output_section) {
-        // The right value is an offset from the left one.
+        // Adding or subtracting a number keeps the section of the left value.
     } else if (in_section && code == '+' && left.section == abs_output_section) {
         std::swap(left, right);
     } else if (left.section != right.section || !in_section) {
@@ -305,7 +306,8 @@ void folding::move_dot(const etree_type* tree) const
 {
     if (tree->node_class == etree_provide)
         fatal("%F%S can not PROVIDE assignment to location counter\n");
-    // In the final phase, padding has already moved the counter within sections.
+    // Within a section, the allocating phase adds padding for the assignment. In the final phase,
+    // that padding moves the counter, so the assignment must not.
     bool moves = phase == lang_allocating_phase_enum ||
                  (phase == lang_final_phase_enum && current == abs_output_section);
     if (!moves || !dot_out)
@@ -322,7 +324,7 @@ void folding::move_dot(const etree_type* tree) const
 
 output_section_statement* section_before_dot;
 
-// The input files' definitions of symbols that scripts changed.
+// The input files' symbols that a script has redefined, each with its original definition.
 static std::unordered_map<bfd_link_hash_entry*, bfd_link_hash_entry> changed_symbols;
 
 void exp_restore_symbols()
@@ -333,8 +335,8 @@ void exp_restore_symbols()
     }
 }
 
-// Whether no input defines the symbol. The library marks an undefined symbol as new if a script
-// will define it.
+// Whether no input defines the symbol. This includes bfd_link_hash_new: the library gives that type
+// to an undefined symbol that a script will define.
 static bool is_missing(const bfd_link_hash_entry* h)
 {
     return h->type == bfd_link_hash_new || h->type == bfd_link_hash_undefined ||

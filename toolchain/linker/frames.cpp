@@ -214,7 +214,8 @@ struct function_frame {
 
 } // namespace
 
-// Reads the section back from the file, which the library cannot do. Empty for a pipe or device.
+// Reads the section back from the output file; the library has no function for that. Returns
+// nothing if the output is a pipe or device.
 static byte_list written_contents(const asection* section)
 {
     byte_list bytes(section->size);

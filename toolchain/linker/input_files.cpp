@@ -268,8 +268,8 @@ void open_input_bfds(statement_list& list, bool force)
                 open_input(list, file, force);
         } else if (s->type == lang_wild_statement_enum) {
             const char* name = static_cast<wild_statement*>(s)->filename;
-            // A file that is also an input is loaded by its own statement. If it is an archive,
-            // searching it here could be too early.
+            // The script names a file whose sections it places. Load the file here, unless it is
+            // an input anyway: an archive among the inputs must be searched in its turn.
             if (name && !is_pattern(name) && !find_input(name))
                 lookup_name(name);
         }

@@ -218,7 +218,8 @@ static void unattached_reloc(bfd_link_info*, const char* name, bfd* file, asecti
 static bool notice(bfd_link_info*, bfd_link_hash_entry* h, bfd_link_hash_entry*, bfd* file,
                    asection* section, bfd_vma address, flagword)
 {
-    // If H is null, FILE is a library that may not be needed, and ADDRESS says whether it is.
+    // If H is null, the call is about a whole file: a library that is linked only if it is needed.
+    // ADDRESS is then no address, but says whether the library is needed.
     if (!h && address == notice_not_needed)
         forget_crefs(file);
     if (!h || section->flags & SEC_LINKER_CREATED)

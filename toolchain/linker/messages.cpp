@@ -132,8 +132,8 @@ private:
             add(" (%s)", which->filename);
     }
 
-    // The library searches by output address, but members of an overlay have the same
-    // addresses. Without output sections, it uses the addresses in the object.
+    // Hides the output sections from the library during the search. Otherwise it would search by
+    // output address, and could find a wrong line: sections of an overlay share their addresses.
     static bool find_nearest_line(bfd* file, asection* section, asymbol** symbols, addressT offset,
                                   const char** source, const char** function, unsigned* line)
     {

@@ -64,8 +64,8 @@ static void check_relocations(bfd* file, asection* section)
         fatal("%F%P: %B: can't read the relocations of section %A: %E\n", file, section);
 }
 
-// Some of the library's functions recognise local symbols by their position, others by their
-// binding. So both must agree.
+// Local symbols must come before all others. Some of the library's functions rely on this order,
+// others look at the binding of each symbol.
 static void check_symbols(bfd* file)
 {
     Elf32_Ehdr head;

@@ -405,7 +405,8 @@ void help(const char*)
 
 constexpr int first_code = 256; // the first code of a long option
 
-// Aliases have the same code, so that an abbreviation of both is not ambiguous.
+// Returns the same code for aliases. With different codes, getopt would reject an abbreviation that
+// fits several of them.
 int code_of(const tether_option& option)
 {
     const tether_option* row = tether_options;

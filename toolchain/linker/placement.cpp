@@ -25,7 +25,7 @@ static void exp_init_os(etree_type* exp)
     });
 }
 
-// Gives OS the library's section SECTION, or a new one.
+// Connects OS with SECTION of the output file, or with a new section if SECTION is null.
 static void use_output_section(output_section_statement* os, asection* section)
 {
     os->bfd_section = section ? section : bfd_make_section_anyway(state.output_bfd, os->name);

@@ -17,6 +17,6 @@ void wild_doit(statement_list& list, asection* section, output_section_statement
 // Removes output sections that have only excluded inputs, unless the output is relocatable.
 void strip_excluded_output_sections();
 
-// The name by which scripts place SECTION: its own, but .got.plt for an .igot.plt that the linker
-// has created.
+// Returns the name that scripts use for SECTION. It is the section's own name, except that an
+// .igot.plt created by the linker counts as .got.plt.
 const char* name_for_scripts(const asection* section);

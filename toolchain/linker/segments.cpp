@@ -73,7 +73,7 @@ static std::vector<program_header> loaded_segments()
         bool starts_segment =
             !last || section->vma < end || page_of(end + page - 1) < page_of(section->vma) ||
             section->lma - section->vma != last->lma - last->vma ||
-            // Memory without contents ends a segment, unless contents follow on its last page.
+            // Contents after memory without contents start a segment, unless they share a page.
             (has_contents && !(last->flags & SEC_LOAD) && !same_page) ||
             // Writable data after read-only sections starts a segment, unless they share a page.
             (paged && needs_writing && !writable && !same_page);
@@ -142,8 +142,9 @@ static std::vector<program_header> plan_headers()
             headers.push_back({type, {section}});
     };
     add(PT_INTERP, ".interp");
-    // The first segment also loads the headers if they fit before it on its page. Otherwise,
-    // a program with an interpreter still needs them: they take the page before.
+    // The first segment also loads the headers if there is room for them on its first page, before
+    // its sections. A program with an interpreter always needs the headers in memory: without that
+    // room, they start on the page before.
     if ((config.magic_demand_paged || !headers.empty()) && !segments.empty()) {
         bfd_vma page = link_info.maxpagesize;
         bfd_vma start = segments.front().sections.front()->vma;

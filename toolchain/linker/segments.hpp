@@ -4,7 +4,8 @@
 
 #include "tether.hpp"
 
-// Returns false if a script or the library makes the headers.
+// Returns false if the script has PHDRS, or if the output is relocatable or not in ELF format. Then
+// the functions below plan no headers.
 bool plans_headers();
 
 // The size of the file's headers, as planned so far.

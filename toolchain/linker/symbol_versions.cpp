@@ -14,7 +14,8 @@ using literal_names = std::unordered_map<std::string_view, bfd_elf_version_expr*
 // The patterns without wildcards in each list. They take precedence over those with wildcards.
 static std::unordered_map<const bfd_elf_version_expr_head*, literal_names> literals;
 
-// The next pattern for SYMBOL after PREVIOUS, or the first one.
+// Returns the next pattern after PREVIOUS that matches SYMBOL. If PREVIOUS is null, returns the
+// first one.
 static bfd_elf_version_expr* match_version(bfd_elf_version_expr_head* head,
                                            bfd_elf_version_expr* previous, const char* symbol)
 {

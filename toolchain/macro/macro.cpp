@@ -141,7 +141,8 @@ static directive take_directive(std::string_view text)
     return {take_name(text), has_dot};
 }
 
-// An ENDR closes several kinds of repetition, so each of them opens a level.
+// Whether FOUND begins a nested body. ENDR ends several kinds of loops, so if TO is ENDR, each of
+// these kinds counts, not only FROM.
 static bool opens_level(const directive& found, const char* from, const char* to)
 {
     if (strcmp(to, "ENDR") != 0)
@@ -163,8 +164,8 @@ static int nesting(std::string_view line, const char* from, const char* to)
     directive found = take_directive(line);
     if (int change = opens_level(found, from, to) - found.begins(to))
         return change;
-    // A word in the first column may be a label. After it, only the exact name of a directive
-    // counts, since other words are operands.
+    // A word in the first column may be a label before a directive, or an instruction before an
+    // operand. An operand may begin like a directive, so compare the whole second word.
     if (line.empty() || !is_name_beginner(line[0]))
         return 0;
     skip_label(line);
@@ -497,8 +498,8 @@ private:
         sb_add_sb(out, formal.actual.len ? formal.actual : formal.def);
     }
 
-    // Replaces a formal, the PREFIX bytes before it and a JOINT after it by the formal's value.
-    // Copies any other name with its prefix.
+    // Reads a prefix of PREFIX bytes, such as a backslash, and the name after it. If the name is a
+    // formal, writes its value instead, and drops a JOINT that follows. Otherwise copies both.
     void reference(int prefix, char joint)
     {
         sb name;
@@ -616,7 +617,8 @@ static bool is_keyword_argument(int index, const sb& in)
     return at(in, index) == '=';
 }
 
-// The formal for the positional argument after number LAST, or nullptr.
+// Returns the formal with number LAST + 1. If the macro has none, returns nullptr, or adds one in
+// MRI mode.
 static formal_struct* next_positional(std::list<formal_struct>& formals, int last)
 {
     for (formal_struct& formal : formals)

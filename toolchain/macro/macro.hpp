@@ -31,8 +31,8 @@ extern int macro_number;   // completed expansions
 // Appends the next line, without its end, to LINE. Returns false at the end of input.
 using macro_line_source = bool (*)(sb& line);
 
-// Evaluates the expression at INDEX of TEXT, reports MESSAGE unless it is a constant, and returns
-// the index after it.
+// Stores the value of the expression at INDEX of TEXT in VALUE, and returns the index after the
+// expression. Reports MESSAGE if the expression is not a constant.
 using macro_evaluator = int (*)(const char* message, int index, sb& text, int& value);
 
 // Removes all macros and selects the syntax: normal, alternate or MRI.

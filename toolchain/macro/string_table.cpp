@@ -120,7 +120,7 @@ const char* hash_jam(hash_control& table, const char* key, const void* value)
         return failure;
     hash_entry& slot = hash_ask(table, key, writing);
     if (holds_key(slot)) {
-        // The old key may be freed with the old value.
+        // Replace the key too: the caller may free the old one together with the old value.
         slot.hash_string = key;
         slot.hash_value = const_cast<void*>(value);
     } else {

@@ -118,7 +118,8 @@ static bool is_used_up(const include_entry& entry)
 
 void include_buf(const char* name, sb&& text, include_type type, int index)
 {
-    // Remove finished inputs. Otherwise a loop would fill the stack, as each pass pushes the next.
+    // Remove inputs that were read to their end. Each repetition of a loop adds an input, so a long
+    // loop would otherwise fill the stack.
     while (!include_stack.empty() && is_used_up(include_stack.back()))
         include_pop();
     if (include_stack.size() == max_depth)

@@ -229,7 +229,8 @@ bool process_pseudo_op(int index, sb& line)
     // Without operands, .data is the assembler's own directive.
     if (keyword->handler == do_data && !keyword->which && at_end(line, sb_skip_white(end, line)))
         return false;
-    // `.equ name, value' is the assembler's own directive too: our EQU has the name as its label.
+    // Without a label, .equ is the assembler's own directive too: `.equ name, value'. Ours is
+    // `name .equ value'.
     if ((keyword->handler == do_assign || keyword->handler == do_reg) && !label.len)
         return false;
     // Outside of expansions, .local is the assembler's own directive too.

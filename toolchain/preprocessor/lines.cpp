@@ -57,7 +57,8 @@ bool at_end(const sb& line, int index)
     return index >= line.len || line.ptr[index] == comment_char;
 }
 
-// EQU and ASSIGN define their label, so its present value must not replace it.
+// EQU and ASSIGN give their label a new value. So the label must stay a name there: don't replace it
+// by its old value.
 static bool is_assignment(const sb& line, int index)
 {
     bool dot = at(line, index) == '.';

@@ -1,5 +1,5 @@
-// Loops. .AREPEAT and .AWHILE are replaced by their body, followed by a loop for the other
-// repetitions.
+// Loops. Each step replaces an .AREPEAT or .AWHILE loop by one copy of its body and, after it, a
+// new loop for the repetitions that remain.
 #include "premac.hpp"
 
 void do_arepeat(sb& operands, int)

@@ -122,7 +122,7 @@ struct exp_t {
 int exp_parse(int index, sb& line, exp_t& result);
 // Reports MESSAGE if the value is not absolute, but stores its number anyway.
 int exp_get_abs(const char* message, int index, sb& line, int& value);
-// Whether the operands end at INDEX, which is after an expression.
+// Call this with INDEX after an expression. Returns whether nothing or only a comment follows.
 bool operands_end(int index, const sb& line);
 // Reports an error if there is text after the last expression of a statement.
 void check_end(int index, const sb& line);
@@ -158,7 +158,8 @@ int open_conditionals();
 void report_open_conditionals();
 void close_conditionals(int still_open);
 
-// Handlers of keywords, by topic. Keywords with the same handler differ in the second argument.
+// Handlers of keywords, by topic. If several keywords have the same handler, its second argument
+// tells them apart: do_if gets EQ for IFEQ, and NE for IFNE.
 enum comparison { EQ, NE, LT, LE, GT, GE };
 void do_aif(sb& operands, int);
 void do_aelse(sb& operands, int);

@@ -96,7 +96,7 @@ static bool is_immediate(const sb& line, int index)
 namespace {
 
 enum class scope {
-    statement, // its numbers will be converted, and it may end with a comment
+    statement, // may end with a comment; change_base converts its numbers afterwards
     text,
     string, // only variables are replaced
 };
@@ -411,8 +411,8 @@ static void change_base(int index, const sb& line, sb& out, bool characters)
         } else if (has_base(line, index)) {
             index = convert_based(index, line, out);
         } else if (is_immediate(line, index) && !(radix == 10 && is_digit(next))) {
-            // A number after the $ is converted next. But with radix 10, $010 stays as it is,
-            // and the assembler reads it as octal.
+            // Copy only the $. The number after it is then converted like any other. But with
+            // radix 10, $010 is copied whole, and the assembler reads it as octal.
             sb_add_char(out, c);
             ++index;
         } else if (starts_name(c)) {

@@ -726,7 +726,7 @@ struct option_row {
     void (*apply)(const char* argument);
 };
 
-// Options without a letter have a code that cannot be typed.
+// The codes \1 to \6 are for options that have only a long name.
 constexpr option_row options[] = {
     {"a", "debug-syms", no_argument, [](const char*) { print_debug_syms = true; }},
     {"Ao", "print-file-name", no_argument, [](const char*) { filename_per_symbol = true; }},

@@ -169,7 +169,8 @@ bool has_ended(std::string_view text)
     return rest.starts_with(" Z") || rest.starts_with(" X");
 }
 
-// A process can outlive its first thread. Then only the other threads show what it holds open.
+// When the first thread of a process has ended, /proc/PID no longer shows the open files. The
+// directories of the other threads still do.
 int open_living_thread(int process, std::string& text)
 {
     const int directory = openat(process, "task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -209,7 +210,7 @@ void image_builder::add_process(int id)
     const std::size_t end = text.rfind(')');
     if (begin == 0 || end == std::string::npos || end < begin)
         return;
-    // Copy the name first, because another thread can have a different one.
+    // Copy the process's name now: go_to_living_thread() puts another thread's data into `text`.
     std::string command = text.substr(begin, end - begin);
     if (has_ended(text))
         go_to_living_thread(process, text);

@@ -60,7 +60,7 @@ address stream_nodes::socket_node(const std::string& descriptor, const struct st
         return stream_node(facts->driver, status, data, facts->bytes_to_send, vfs);
     }
 
-    // A socket that is in no table has an attribute with its protocol.
+    // This socket is in no table, but an attribute of its file tells the protocol.
     char protocol[32] = "";
     const std::string link = "/proc/self/fd/" + std::to_string(process) + "/" + descriptor;
     if (getxattr(link.c_str(), "system.sockprotoname", protocol, sizeof protocol - 1) <= 0)

@@ -354,7 +354,7 @@ int g() {
        (let ((c-mode-hook '(lambda () (setq indent-line-function 'mine) (font-lock-mode 1))) result)
          (after-edit "if (1)" '(progn (push indent-line-function result)
                                       (c-mode)
-                                      (kill-all-local-variables) ; every mode does this first
+                                      (kill-all-local-variables) ; the next mode starts with this
                                       (push font-lock-mode result)
                                       (push (get-text-property 1 'face) result))
                      'c-mode)
@@ -455,7 +455,7 @@ int g() {
                         (font-lock-mode 1)
                         (run-hooks 'pre-idle-hook)
                         (mapc (lambda (form)
-                                ;; This replaces the cached state of the current buffer.
+                                ;; Only one buffer's state is cached. This call replaces that of the current buffer.
                                 (buffer-syntactic-context (get-buffer "*scratch*"))
                                 (goto-char (point-max))
                                 (search-backward "if")

@@ -43,8 +43,8 @@ class Bench(FolderTest):
         lines = [process.stdout.readline() for _ in range(6)]
         self.assertEqual(lines[:4], [".\n", "PLAIN TRUCOL\n", "..\n", "...\n"])
         self.assertRegex("".join(lines[4:]), r"^time: \d+\.\d{5} sec\nfps:  \d+\.\d{5}\n$")
-        # The program runs until it is killed. Then the system frees only memory that is marked as
-        # removed.
+        # The program runs until it is killed, and cannot free its shared memory then. The system
+        # does so only if the memory is already marked as removed.
         with open("/proc/sysvipc/shm") as segments:
             modes = [int(fields[2], 8) for fields in map(str.split, segments) if fields[4] == str(process.pid)]
         removed = 0o1000

@@ -177,7 +177,8 @@ static const templates* find_templates(char* mnemonic)
         found = find();
         insn.suffix = suffix;
     } else if (suffix == 's') {
-        // Compilers write filds etc. The table has these 16-bit forms without a suffix.
+        // For 16-bit integers, compilers write filds, fists and fistps. The table has them as fild,
+        // fist and fistp.
         constexpr uint32_t word_integer = 0xdf;
         found = find();
         if (found && found->start->base_opcode != word_integer)

@@ -42,7 +42,8 @@ static bool add_size_prefix()
             koda_bad("no opcode suffix given and no register operands; can't size instruction");
             return false;
         }
-        // Warn, because `cmp $'#,(%eax)' looks like a comparison of bytes.
+        // Warn, because the user may expect that `cmp $'#,(%eax)' compares one byte. It compares
+        // two or four.
         if (insn.operands == 2 && insn.tm->operand_types[0] == ot_imm8s)
             koda_warn("no opcode suffix given; `%c' assumed", flag_16bit_code ? 'w' : 'l');
         return true;
@@ -297,8 +298,8 @@ private:
     int opens = 0;
 };
 
-// The number after a jump, which is its distance. Warns if it was written as a symbol, since this
-// suggests an address.
+// A number as the target of a jump is a distance, not an address. Warns if it was written as a
+// symbol: then the programmer probably meant an address.
 static offsetT distance_of(const expressionS* target)
 {
     if (insn.named_number)
@@ -372,7 +373,7 @@ static void output_call()
         out.byte(DATA_PREFIX);
     out.opcode(insn.base_opcode);
     const expressionS* target = insn.disps[0];
-    // A number after calll is an address, as in the output of compilers.
+    // A number after call is a distance. After calll, which compilers write, it is an address.
     if (target->X_op == O_constant && insn.suffix != 'l')
         out.number(distance_of(target), 4);
     else
@@ -403,7 +404,8 @@ static bool is_distance_to_got(const expressionS* value)
            (value->X_op == O_add && value->X_op_symbol->sy_value.X_op == O_subtract);
 }
 
-// The source counts the distance from the start of the instruction, the linker from the field.
+// In the source, the distance starts at the beginning of the instruction. For the linker, it starts
+// at the place of this value, which is out.length bytes later.
 static void output_distance_to_got(instruction_bytes& out, expressionS distance)
 {
     distance.X_add_number = wrapping_add(distance.X_add_number, out.length);

@@ -33,8 +33,8 @@ static bool sizes_agree(const uint32_t overlaps[], const uint32_t wanted[], int 
     return allowed ? (size_a & size_b & allowed) != 0 : (size_a & size_b) == 0;
 }
 
-// Whether T accepts the operands. If it does so only in reverse order, *REVERSED is the modifier
-// that allows this, otherwise 0.
+// Whether T accepts the operands. Some templates have a modifier that also allows the reverse
+// order. *REVERSED is this modifier if the operands fit only in reverse order, otherwise 0.
 static bool matches(const insn_template* t, uint32_t overlaps[], uint32_t* reversed)
 {
     *reversed = 0;

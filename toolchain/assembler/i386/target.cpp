@@ -102,12 +102,13 @@ const relax_type md_relax_table[] = {
     {1, 1, 0, 0},
     {1, 1, 0, 0},
     {1, 1, 0, 0},
-    // Four entries for conditional jumps, whose long form has a second opcode byte, and four for
-    // other jumps. The entries for 16-bit distances are never used.
+    // Conditional jumps with distances of 1, 2 and 4 bytes, and an empty entry. Distances of 2
+    // bytes are never used. With 4 bytes, the opcode has a second byte.
     {127 + 1, -128 + 1, 0, 6},
     {32767 + 2, -32768 + 2, 3, 6},
     {0, 0, 4, 0},
     {1, 1, 0, 0},
+    // Other jumps, in the same order.
     {127 + 1, -128 + 1, 0, 10},
     {32767 + 2, -32768 + 2, 2, 10},
     {0, 0, 3, 0},
@@ -267,8 +268,9 @@ void md_apply_fix3(fixS* fixup, offsetT value)
         case BFD_RELOC_8_PCREL:
         case BFD_RELOC_16_PCREL:
         case BFD_RELOC_32_PCREL:
-            // The field's address was subtracted from the value, but the linker does that: add it
-            // back. For a section symbol, add it twice: the object library subtracts it too.
+            // The caller has subtracted the field's address from the value. Add it back, because
+            // the linker subtracts it. For a section symbol, add it once more, because the object
+            // library subtracts it too.
             value = wrapping_add(value, place);
             if ((symbol->bsym->flags & BSF_SECTION_SYM) && symbol->bsym->section->owner)
                 value = wrapping_add(value, place);

@@ -100,7 +100,8 @@ class Data(unittest.TestCase):
 
     def test_jump_table_for_distant_words(self):
         result = assemble("a: .word b-a\n.word b-a\n.space 40000\nb: .byte 1\n")
-        # After the data: a jump over the table, and one jump for both words.
+        # Both words hold the distance to a long jump to b. That jump is right before b, and a short
+        # jump skips it.
         self.assertEqual(result.object.text[:4].hex(), "469c469c")
         self.assertEqual(result.object.text[40004:].hex(), "eb05e90000000001")
         # 40000 fits into an unsigned word, but -39999 does not fit, so it gets a jump.

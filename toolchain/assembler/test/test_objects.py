@@ -23,7 +23,7 @@ LABELS = [
     ("s: p = s\n.rept 3\n.byte p-s\np = p+8\n.endr", "000810"),
     # Uses before the first setting of a symbol get its last value.
     ("s: .byte n, x-s\nn = 0\nx = s\n.irp i,1,2\n.byte x-s\nx = x+\\i\nn = n+1\n.endr", "02030001"),
-    # A distance is a number if the number of bytes in between is known.
+    # A distance is known at once, even for .rept, if everything in between has a fixed size.
     ("a: .ascii \"12345\"\n.fill 2,2\nlen = .-a\n.rept len-7\n.byte len\n.endr\naddl $len,%eax",
      "3132333435" "00000000" "0909" "83c009"),
 ]

@@ -93,7 +93,7 @@ class Programs(Project):
                   "-(", "-lc", "-lgcc", "-lgcc_eh", "-)", gcc_file("crtend.o"), gcc_file("crtn.o"))
 
     def test_c_library(self):
-        # The linker joins the debugging information of several files as it reads them.
+        # With -gstabs, the linker must also join the debugging information of the files.
         self.compile("-xc", "-fno-pic", "-gstabs", main=MAIN, twice=TWICE)
         self.archive("libtwice.a", {"twice.o": ["twice"]})
         for static in False, True:
@@ -283,7 +283,7 @@ class Options(Project):
             self.assertEqual(self.execute(), (5, ""))
 
     def test_just_symbols(self):
-        # Both files define _start: the program starts at its own.
+        # Both files define _start. The program must start at the one in a.o.
         self.compile(rom=".globl _start, word\n_start: nop\n.data\nword: .long 5",
                      a=".globl _start\n_start: movl $word, %ebx\n subl $0x9000000, %ebx" + EXIT)
         self.link("-Ttext", "9100000", "-Tdata", "9000004", "rom.o", "-o", "rom")
