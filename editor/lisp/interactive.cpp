@@ -195,8 +195,7 @@ struct interactive_call {
     Lisp_Object prompt = nil;
     Lisp_Object* arguments; // the value of each argument
     Lisp_Object* visible;   // the text of each argument for later prompts
-    Lisp_Object*
-        places; // a function, such as `point', whose call replaces each value in the history; or nil
+    Lisp_Object* places;    // nil, or e.g. `point': the history then has (point), not the value
     int index = 0;
     int mouse_events = 0; // number of events already taken for the code letter e
     bool asked = false;

@@ -39,8 +39,8 @@ constinit forwarded_variable handler_variables[] = {
     // operation and its arguments. To run the operation as usual, HANDLER can bind
     // `inhibit-file-name-handlers' and `inhibit-file-name-operation'.
     {"file-name-handler-alist", file_name_handler_alist},
-    // A list of handlers in `file-name-handler-alist' that must not be called for
-    // the operation in `inhibit-file-name-operation'.
+    // Handlers in `file-name-handler-alist' that must not be called.
+    // This applies only to the operation in `inhibit-file-name-operation'.
     {"inhibit-file-name-handlers", inhibit_handlers},
     // The operation to which `inhibit-file-name-handlers' applies.
     {"inhibit-file-name-operation", inhibit_operation},
