@@ -58,7 +58,7 @@ static ssize_t write_visible(void* stream, const char* text, size_t size)
     std::string shown = visible({text, size});
     for (std::string_view rest = shown; !rest.empty();) {
         ssize_t written = write(descriptor, rest.data(), rest.size());
-        // Not repeated after EINTR, so that a signal can end the wait for a stopped terminal.
+        // Don't retry after EINTR: a signal must be able to end the wait for a stopped terminal.
         if (written < 0)
             return 0; // reports an error to the stream
         rest.remove_prefix(size_t(written));

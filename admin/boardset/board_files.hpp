@@ -41,7 +41,7 @@ bool has_word(int index, int slot, const std::string& text);
 // Appends a word to a value.
 void DefineSymbol(int index, int slot, const std::string& text);
 
-// Forgets all files but the rejected ones.
+// Empties `bcfgfiles`, but not `rejectlist`.
 void unloadall(bool reply);
 
 // Converts a bus name to upper case, and returns its bus_bit, or 0 for an unknown name.

@@ -30,7 +30,7 @@ struct missing_board {
 
 struct findings {
     std::vector<missing_board> missing;
-    word_list notices; // printed only after the last check, since each check finds them again
+    word_list notices; // printed at the end: the check can run twice and find them again
 };
 
 struct recorded_value {
@@ -96,7 +96,7 @@ static std::vector<int> keys_of(key_kind kind)
 static bool find_moved_boards(std::vector<missing_board>& missing)
 {
     for (int key : keys_of(key_kind::unclaimed)) {
-        // Skip the backup key of an interrupted installation: it has no driver either.
+        // Skip a backup key, which an interrupted installation can leave without a driver.
         if (is_set(value_at(self, key, "REALKEY,s")))
             continue;
         const std::string identity = value_at(self, key, "BRDID");
@@ -113,7 +113,8 @@ static bool find_moved_boards(std::vector<missing_board>& missing)
     return true;
 }
 
-// Links the backup keys of missing boards to the boards that have taken over their elements.
+// Finds missing boards whose element now belongs to another board, and links their backup keys to
+// that board.
 static bool relink_elements(std::vector<missing_board>& missing)
 {
     for (missing_board& board : missing) {

@@ -26,7 +26,7 @@ enum reason : unsigned {
     bad_ELF = 0x8000,
     bad_DSP = 0x10000,
     no_newline = 0x20000000,
-    notbcfg = 0x40000000,  // without other bits: an error of the operation, not of a file
+    notbcfg = 0x40000000,  // the error is not in a board-configuration file
     continued = 0x80000000 // continues the previous error
 };
 

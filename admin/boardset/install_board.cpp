@@ -413,8 +413,8 @@ int idinstall(const word_list& arguments)
     if (is_good) {
         const bool is_silent =
             !FindStringListText(arguments, "__CHARM=").value_or("").starts_with('0');
-        // A reported error replaces the reply, even if carry_out() succeeds. The caller then
-        // assumes that the installation failed, so it must be undone.
+        // After a reported error, the caller gets the error instead of the reply, and assumes that
+        // the installation failed. So undo the installation, even if carry_out() succeeded.
         is_good = !mdi_printcfg(is_silent ? 0 : 1) && carry_out(install) && !OpGotError;
         mdi_printcfg(1);
     }

@@ -1,5 +1,5 @@
-// The resources of ISA boards: the file variable that lists possible values, and the command
-// arguments that select one.
+// The resources of ISA boards. For each, a variable in the board's configuration file lists the
+// possible values, and command arguments select one.
 
 #pragma once
 

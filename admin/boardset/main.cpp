@@ -38,8 +38,8 @@ static void report_pending_errors()
     _exit(1);
 }
 
-// A front end reads one list for each command. So turn off prompts, paging, additional output and
-// most other options.
+// In Tcl mode, a program reads the replies: one list for each command. So turn off prompts, paging,
+// additional output and most other options.
 static void set_tcl_mode()
 {
     aflag = cflag = candomore = hflag = iflag = moremode = qflag = fflag = 0;

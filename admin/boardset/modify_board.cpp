@@ -112,8 +112,8 @@ static bool change_resource(const modification& change, const isa_resource& reso
     return answer > 0 && put_resource(change, resource, *value);
 }
 
-// When the driver changes the firmware, it may record the new ports itself. Then they are no longer
-// free, and need not be recorded here.
+// set_isa_firmware() makes the driver write the new ports to the board. Some drivers also record
+// them in the resource manager. Then they are no longer free, and need not be recorded here.
 static bool change_ports(const modification& change, const isa_resource& resource,
                          const std::string& current)
 {

@@ -39,8 +39,8 @@ static bool read_facts(removal& board, int key, bool is_backup)
                   key);
 }
 
-// Clears the board's own key. Its backup keys only lose REALKEY, so that the check at system start
-// does not report the board as missing.
+// Clears the board's own key, and removes REALKEY from its backup keys. Otherwise the check at
+// system start would report the board as missing.
 static bool forget_board(int key, const std::vector<int>& backups)
 {
     resmgr_session session("idremove", for_both);

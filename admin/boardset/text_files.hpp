@@ -15,5 +15,5 @@ std::optional<std::string> read_text(const std::string& path);
 // Returns the lines without newlines, or nothing if the file can't be read.
 std::optional<text_lines> read_lines(const std::string& path);
 
-// Like replace_file() in platform/files.hpp: returns 0 or an error number.
+// Writes the lines with replace_file() (platform/files.hpp). Returns 0 or an error number.
 int write_lines(const std::string& path, const text_lines& lines, std::optional<mode_t> mode = {});

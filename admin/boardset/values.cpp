@@ -69,7 +69,7 @@ std::optional<std::string> StringListLineX(int index, int slot, int x)
     return join({start, std::find(start, value.end(), newline)});
 }
 
-// In a value, each quote is a separate element. The words before and after it count as one.
+// A quote is an element of its own: "don't" has three elements, but counts as one word.
 int StringListNumWords(int index, int slot)
 {
     const word_list& value = bcfgfiles[index].values[slot];

@@ -50,7 +50,8 @@ const object_symbol* find_symbol(const object_view& object, const patch_request&
                 throw symbol_error{request.location, "Missed from archive globals"};
             return &symbol;
         }
-        // If request.section is set, an earlier archive member has a local symbol of this name.
+        // Only one local symbol may have this name. If request.section is set, an earlier member of
+        // the archive has one already.
         if (match != nullptr || request.section != 0)
             throw symbol_error{request.location, "More than one local of that name"};
         match = &symbol;

@@ -48,7 +48,7 @@ dev_entry* find_clone(std::uint32_t device);
 void find_ch_ino();
 void find_bl_ino();
 
-// The path of the current file's device, or an empty text.
+// These return a device's path, or an empty text. DEVICE must be the current file's device.
 std::string character_device_path(std::uint32_t device);
 std::string block_device_path(std::uint32_t device);
 

@@ -99,8 +99,7 @@ bool enter_file(const std::string& path, const std::string& mount_table_path)
     return true;
 }
 
-// Selects the files on a device of which only parts are mounted. Returns false if path is no such
-// device.
+// If only parts of the device `path` are mounted, selects the files on it. Otherwise returns false.
 bool enter_device_of_parts(const std::string& path, const std::string& whole)
 {
     const auto part = std::find_if(Mtparts.begin(), Mtparts.end(), [&](const mount_point& mount) {
@@ -130,7 +129,8 @@ bool enter_argument(const std::string& argument)
         return false;
     if (path->size() > 1 && path->ends_with('/'))
         path->pop_back();
-    // `special` can be just a word, such as "tmpfs". A file with that name must not match it.
+    // The `special` of a mount can be a word that is not a path, such as "tmpfs". The argument
+    // "tmpfs" means a file with this name, not the mount.
     const bool is_path = path->find('/') != std::string::npos;
     const std::string whole = absolute(*path);
     std::vector<const mount_record*> matches;
@@ -163,7 +163,7 @@ bool is_match(const sfile& named, int vnode_type)
            (is_same_device && (vnode_type != kernel::VCHR || S_ISCHR(named.mode)));
 }
 
-// -i takes only IPv4 addresses.
+// The wanted address has only 4 bytes, because -i takes no IPv6 addresses.
 bool is_same_address(const unsigned char (&wanted)[4], const in6_addr& address)
 {
     constexpr unsigned char any[4] = {};

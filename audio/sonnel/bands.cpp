@@ -3,7 +3,7 @@
 #include <cmath>
 #include <cstdio>
 
-// Converts a coded number to a sample's numerator; see Quantizer.
+// Returns the sample for a coded number, multiplied by `steps`. emit_samples() divides by `steps`.
 static constexpr float requantize(int number, int steps)
 {
     return static_cast<float>(2 * number - (steps - 1));

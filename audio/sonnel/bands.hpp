@@ -26,8 +26,8 @@ public:
     // Passes the samples of the last twelve sample times to the filters.
     virtual void emit_samples(const Outputs& outputs) = 0;
 
-    // A frame has one or three rows of twelve sample times, each with a scale factor. Each row has
-    // twelve groups of one sample, or four groups of three.
+    // In a layer I frame, each subband has one row of twelve samples, read one by one. In layer II,
+    // it has three such rows, read in groups of three samples. Each row has a scale factor.
     static int rows(const FrameHeader& header) { return header.layer == 1 ? 1 : 3; }
     static int groups_in_row(const FrameHeader& header) { return row_length / rows(header); }
 };

@@ -33,8 +33,8 @@ constexpr int window_half[257] = {
 #include "window.inc"
 };
 
-// The window's coefficients by output and age. They include the signs in the formulas for v at the
-// top of this file.
+// factors[j][age] is the window's coefficient for output j, multiplied by the 1, 0 or -1 that turns
+// d into v (see the top of this file).
 struct Window {
     float factors[32][16];
 };

@@ -172,7 +172,8 @@ static void replace_last_command_keys(int count, Lisp_Object chain)
     current_command_keys.append_chain(duplicate_event_chain(chain));
 }
 
-// Replaces the events from SUFFIX on by those of KEYS, a string or a vector, and returns the new ones.
+// Replaces the events from SUFFIX on by those of KEYS, a string or a vector. Returns the first new event.
+// If OTHER_START was one of the replaced events, it becomes the first new event, too.
 static Lisp_Object replace_suffix(command_builder* builder, Lisp_Object suffix, Lisp_Object keys,
                                   Lisp_Object* other_start)
 {

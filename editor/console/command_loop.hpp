@@ -37,7 +37,7 @@ Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt);
 Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt);
 Lisp_Object dispatch_event(Lisp_Object event);
 
-// C-g may be typed while a filter, timeout or hook runs, without stopping it. Then this lets C-g be read as a key.
+// Call this after a filter, timeout or hook. If C-g was typed meanwhile but stopped nothing, it will be read as a key.
 void read_late_quit_as_key();
 void handle_event_between_keys(Lisp_Object event);
 

@@ -35,7 +35,8 @@ struct console_type_ops {
     // Required. Returns whether the input of C is watched from the start.
     bool (*console_wants_input_op)(console* c) = nullptr;
     void (*console_close_op)(console* c) = nullptr;
-    // "semicanon" operations return a connection as it is stored, "canon" ones as it is compared. For an invalid
+    // "semicanon" operations return a connection in the form that Lisp code sees. "canon" operations return the same
+    // value for all names of one connection, so that each name finds the console or device. For an invalid
     // connection, "canon" operations return the unbound marker, or signal an error if ERRB requests that.
     Lisp_Object (*console_conn_semicanon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
     Lisp_Object (*device_conn_semicanon_op)(Lisp_Object connection, errb_mode errb) = nullptr;

@@ -15,7 +15,7 @@ slot_family console_slot_family;
 static Lisp_Object defaults_root; // protects console_defaults from the collector
 
 // `always_local': each console has its own value. `follows_default': a console has the default value until the variable
-// is set there. The 1 is the variable's bit in console.local_flags, so another such variable needs another bit.
+// is set there. Its 1 is a bit of console.local_flags. Only one variable can use it; a second one needs the bit 2.
 constexpr Lisp_Object always_local = box_int(-1), follows_default = box_int(1);
 
 constinit console console_local_slot_modes = [] {
@@ -43,14 +43,13 @@ constinit forwarded_variable console_slot_variables[] = {
     {"last-kbd-macro", in_console, &slots.last_kbd_macro},
     // The frame whose minibuffer serves the frames of this console that have none.
     {"default-minibuffer-frame", in_console, &slots.default_minibuffer_frame},
-    // A keymap that turns what the terminal sends for its function keys into these keys.
-    // Bindings of the characters themselves take precedence.
+    // A keymap that translates a terminal's characters into function keys.
+    // Characters that have a binding of their own are not translated.
     {"function-key-map", in_console, &slots.function_key_map},
     // The `function-key-map' of consoles that have none of their own.
     {"default-function-key-map", value_kind::default_console, &slots.function_key_map},
 };
 
-// Without a console, the variables have their defaults.
 console* selected_console_or_null()
 {
     return selected_console_value == nil ? console_defaults : as<console>(selected_console_value);

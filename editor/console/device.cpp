@@ -577,8 +577,8 @@ static frame* first_frame(device* d, bool (*matches)(frame*))
     return nullptr;
 }
 
-// Frames without a minibuffer use that of another frame, so they are deleted first. Returns false if a hook has deleted
-// the device.
+// Deletes the frames without a minibuffer first, because they use the minibuffers of other frames. Returns false if a
+// hook has deleted the device.
 static bool delete_frames(device* d, bool from_io_error)
 {
     for (auto matches : {has_no_minibuffer, is_popup, is_any})

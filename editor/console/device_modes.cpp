@@ -112,7 +112,8 @@ bool is_used_at_other_terminals()
         controlling_console_is_live() ? as<console>(controlling_terminal_console) : nullptr;
     if (!is_used_without(c) || !hung_up_terminal_is_closed())
         return false;
-    // Watch the input even of a suspended console: reading it fails now, which deletes the console.
+    // The terminal is closed, so the next read from it fails, and that deletes its console. Watch the input
+    // even if the console is suspended.
     if (c)
         watch_console_input(c);
     return true;

@@ -150,8 +150,7 @@ static void before_command()
         make_selected_buffer_current();
 }
 
-// The region stays active after commands that ask for it.
-// While the minibuffer is used, regions of other buffers do not change.
+// While the minibuffer is selected, an active region in another buffer stays as it is.
 static void update_region()
 {
     Lisp_Object w = selected_window_or_nil();
@@ -192,7 +191,8 @@ static void call_command(console* c, const event* e)
 {
     int depth = binding_depth();
     push_unwind_handler(forget_command_start, e->type_code == key_press ? t : nil);
-    // An error in an after-change hook must not end the command: text that the command is moving would be lost.
+    // An error in a before-change hook ends the command, but one in an after-change hook does not. Otherwise a command
+    // that moves text could end after deleting the text and before inserting it again.
     bind_hook_veto(hook_veto::before_changes);
     if (e->type_code == misc_user) {
         set(symbols.current_prefix_arg, c->prefix_arg); // `command-execute' does this for keys

@@ -42,10 +42,10 @@ struct event {
         struct {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
-            // For a letter of another script: the Latin key at the same place on the keyboard. It replaces the letter
-            // after a prefix key, or if Latin letters are wanted. For other keys: 0.
-            // A letter of several bytes has one event per byte. If the Latin key replaces the letter, all events but
-            // the last are dropped. To mark them, their Latin key is in a list.
+            // The key to use instead of `keysym' after a prefix key, or if Latin letters are wanted. For a letter of
+            // another script, this is the Latin key at the same place on the keyboard. 0: always use `keysym'.
+            // A letter of several bytes has one event per byte. Only the last event has the Latin key itself here. The
+            // others have a list that contains it: they are dropped when the Latin key is used.
             Lisp_Object in_sequence;
         } key;
         struct {

@@ -14,7 +14,7 @@ struct event_source_ops {
     bool (*es_input_pending_op)(bool user_only);
     void (*es_next_event_op)(event* e); // blocks; a byte in the signal-event pipe wakes it
     void (*es_magic_event_op)(event* e);
-    int (*es_add_timer_op)(int64_t seconds, int microseconds); // when it ends, counted from 1970
+    int (*es_add_timer_op)(int64_t seconds, int microseconds); // a time since 1970, not a delay
     void (*es_remove_timer_op)(int id);
     void (*es_watch_console_op)(console* c);
     void (*es_unwatch_console_op)(console* c);
@@ -61,8 +61,9 @@ void next_event_from_source(Lisp_Object event, bool allow_queued);
 void handle_internal_event(Lisp_Object event);
 void apply_keyboard_translate_table(event* e);
 // CHANGE is (FRAME DEVICE . FOCUSED).
-void apply_focus_change(Lisp_Object change);          // at once: redraws the text cursors
-void apply_focus_change_deferred(Lisp_Object change); // after earlier events: selects the frame
+void apply_focus_change(Lisp_Object change); // redraws the text cursors
+// Selects the frame. Call this after all earlier events: keys typed before the change belong to the old frame.
+void apply_focus_change_deferred(Lisp_Object change);
 
 // ---- Waiting (waiting.cpp)
 

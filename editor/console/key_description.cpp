@@ -231,7 +231,7 @@ static bool is_beginning(const lisp_vector& part, const lisp_vector& whole)
     return true;
 }
 
-// Whether a beginning of KEYS already leads to MAP. ALL is ((KEYS . MAP) ...).
+// KEYS lead to MAP. Returns whether a beginning of KEYS already does. ALL lists the keymaps found so far.
 static bool leads_back(Lisp_Object map, Lisp_Object keys, Lisp_Object all)
 {
     for (; is_cons(all); all = cdr_of(all))
@@ -470,7 +470,7 @@ static bool is_mouse_key(Lisp_Object keysym)
 struct binding_table {
     bool partial, mice_only;
     Lisp_Object shadows;       // a list of maps
-    Lisp_Object visited = nil; // maps already added: their bindings hide those of their parents
+    Lisp_Object visited = nil; // maps already added; keys bound there are skipped in later maps
     Lisp_Object found = nil;   // protects the definitions in ROWS from the collector
     std::vector<described_binding> rows{};
 

@@ -272,7 +272,7 @@ static Lisp_Object without_key(Lisp_Object keys, Lisp_Object key)
         return keys;
     }
     lisp_assert(*rest == key);
-    // KEY was the last: the key before it takes its place.
+    // The list ends with (BEFORE . KEY). Replace this pair with BEFORE.
     Lisp_Object* cell = &keys;
     while (is_cons(cdr_of(*cell)))
         cell = &cdr_of(*cell);

@@ -155,7 +155,7 @@ struct candidate {
 
 struct completion {
     Lisp_Object text, predicate;
-    bool blanks; // also names that begin with a space
+    bool blanks; // whether names that begin with a space can match
 
     bool starts_with_text(Lisp_Object name) const
     {
@@ -179,7 +179,7 @@ struct completion {
         Lisp_Object rest = collection;
         gc_protect guard(collection, rest);
         auto offer = [&](candidate c) {
-            // The predicate may take the element out of the collection.
+            // Keeps the candidate alive even if the predicate removes it from the collection.
             gc_protect candidate_guard(c.name, c.element);
             quit_check();
             if (starts_with_text(c.name) && accepts(c))

@@ -245,9 +245,9 @@ static bool read_next_event(Lisp_Object event)
     return true;
 }
 
-// After a prefix key, or if Latin letters are wanted, a letter of another script is replaced by the Latin letter of
-// its key. The letter has one event for each of its bytes. This function puts the Latin letter into the last event.
-// It returns false if the caller must drop E: an earlier byte, or a key without a Latin letter.
+// After a prefix key, or if Latin letters are wanted, replaces a letter of another script by the Latin letter on the
+// same key (see `in_sequence' in event.hpp). Returns false if the caller must drop E, because E is not the last byte
+// of its letter, or the key has no Latin letter.
 static bool settle_key(event* e)
 {
     if (e->type_code != key_press || e->key.in_sequence == box_int(0))
@@ -267,8 +267,9 @@ static bool settle_key(event* e)
 
 // (next-event &optional EVENT PROMPT)
 // Return the next event of any type; wait for it if there is none.
-// PROMPT is shown meanwhile. With EVENT, change that and return it. The caller
-// should pass all events but those of the user to `dispatch-event'.
+// Show PROMPT meanwhile. If EVENT is non-nil, store the new event in it and
+// return it. If the user did not cause the event, the caller should pass it to
+// `dispatch-event'.
 Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt)
 {
     event = event == nil ? make_event() : ensure_live_event(event);

@@ -173,7 +173,8 @@ tty_capability_result tty_read_capabilities(device* d, const char* terminal_type
                                                                   : tty_meta_mode::characters;
     d->device_class = capability_text("AB") && capability_text("AF") ? Lisp_Object(shared.color)
                                                                      : intern_zstring("mono");
-    // This fails if the characters of one key are the beginning of another's.
+    // Binding fails if the characters of one key are the beginning of another's. The remaining keys
+    // then stay unbound.
     bool failed;
     call_with_every_error_caught(
         [c] {

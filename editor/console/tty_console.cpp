@@ -33,7 +33,7 @@ static constinit struct {
 
 // The editor was stopped and continued. The shell may have changed the terminal's modes and screen.
 static volatile sig_atomic_t was_continued;
-static volatile sig_atomic_t was_resized; // the controlling terminal
+static volatile sig_atomic_t was_resized; // the controlling terminal was resized
 
 // ---- Consoles
 

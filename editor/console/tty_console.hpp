@@ -73,10 +73,11 @@ void tty_free_capabilities(tty_console_data* tty);
 // ---- Output (tty_output.cpp): collected, and written when a batch of it is complete
 
 void tty_set_logical_cursor(const console* c, int row, int column);
-// These write at the logical cursor, and move it to the end of what they have written.
+// The next four functions write at the logical cursor. The first two also move it to the end of
+// what they have written.
 void tty_put_characters(const console* c, std::string_view text, int columns);
 void tty_put_blanks(const console* c, int count);
-void tty_put_escape(const console* c, std::string_view text);       // does not move the cursor
+void tty_put_escape(const console* c, std::string_view text);
 void tty_emit_capability(const console* c, const char* capability); // null: writes nothing
 void tty_clear_line_end(const console* c); // call only if the terminal can do that
 void tty_sync_cursor(const console* c);    // moves the terminal's cursor to the logical one

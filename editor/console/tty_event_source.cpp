@@ -45,7 +45,7 @@ static bool read_key(event* e, const fd_set& ready)
     return false;
 }
 
-static bool timer_was_last; // whether the last event other than a key was a timer
+static bool timer_was_last; // true after a timer event: then it is the turn of the processes
 
 static void take_first_timer(event* e)
 {

@@ -28,7 +28,7 @@ static bool write_to_terminal(int descriptor, const char* bytes, int count, int 
         if (written >= 0) {
             bytes += written;
             count -= int(written);
-        } else if (errno == EAGAIN) { // another program may have made it non-blocking
+        } else if (errno == EAGAIN) { // another program may have made the terminal non-blocking
             pollfd wait{descriptor, POLLOUT, 0};
             if (poll(&wait, 1, milliseconds) == 0)
                 return false;
@@ -75,8 +75,8 @@ static int put_collected(int character)
     return character;
 }
 
-// tputs handles the pauses in a capability, such as `$<5>'. But directly after another `$' it does not recognise a
-// pause, and a column number may be sent as `$'. So only the text from the first pause on goes through tputs.
+// Pauses, such as `$<5>', need tputs. But the text before the first pause must not go through tputs: it may end with
+// `$' (a column number can be sent as this character), and then tputs would not recognise the pause.
 static void append_capability(tty_console_data* tty, const char* capability)
 {
     const char* pause = std::strstr(capability, "$<");

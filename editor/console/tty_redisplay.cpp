@@ -224,7 +224,8 @@ static void append_columns(const window* w, std::string_view text, int start, in
     append_repeated(' ', end - std::max(column, start));
 }
 
-// The text of a rune. Its first CUT columns will not be shown, so they contain only fillers.
+// Appends the text of RUNE to run_text. Its first CUT columns are not shown: the caller removes CUT bytes again.
+// So each of these columns gets exactly one byte.
 static void append_rune(window* w, const screen_cell& rune, int cut)
 {
     int width = rune.pixel_width;
@@ -317,7 +318,7 @@ void tty_erase_screen(frame* f)
         return;
     }
     look face = default_look_of(f);
-    // Output first moves the terminal's cursor to (cursor_x, cursor_y). To clear the screen, it need not move.
+    // The screen can be cleared wherever the terminal's cursor is. Without this, the output would first move it.
     tty->cursor_x = tty->real_cursor_x;
     tty->cursor_y = tty->real_cursor_y;
     turn_on(c, face);
@@ -348,7 +349,7 @@ void tty_park_cursor_at_bottom(const console* c)
     if (frame == nil)
         return;
     const ::frame* f = as<::frame>(frame);
-    // Rows count from 0, so there is no row f->rows. Terminals use their last row instead.
+    // Row f->rows is below the screen. Terminals use their last row instead.
     if (f->cols != 0 && f->minibuf_win != nil)
         tty_blank_rectangle(f->minibuf_win, default_face_index, 0, f->rows, f->cols, 1);
     tty_set_logical_cursor(c, f->rows, 0);

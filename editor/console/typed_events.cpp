@@ -69,7 +69,7 @@ static void auto_save_when_due()
         auto_save_now();
 }
 
-// Saves changes in the next pause, even if they are too few for `auto-save-interval'.
+// Auto-saves when the user next stops typing, even after fewer keys than `auto-save-interval'.
 static void await_pause()
 {
     constexpr int milliseconds = 15'000;

@@ -82,7 +82,8 @@ static Lisp_Object accumulate_float(double total, int i, operation code, int cou
 
 Lisp_Object arith_accumulate(operation code, int count, Lisp_Object* arguments)
 {
-    // Unsigned 32-bit arithmetic: the lower 28 bits are the wrapped result.
+    // Lisp integers wrap around: box_int() keeps only the lower 28 bits. TOTAL is unsigned because
+    // signed overflow is undefined in C++.
     uint32_t total = code == operation::multiply ? 1 : code == operation::logand ? ~0U : 0;
     for (int i = 0; i < count; ++i) {
         Lisp_Object x = number_or_position(arguments[i]);

@@ -8,8 +8,8 @@ Lisp_Object equal(Lisp_Object a, Lisp_Object b);
 
 // ---- Sorting
 
-// Compares elements when two sorted lists are merged: X is from the second list, Y from the first.
-// Returns a negative number to put Y first.
+// When the sorted lists A and B are merged, this compares X, the next element of B, with Y, the next
+// element of A. If the result is negative, Y comes before X; otherwise X comes before Y.
 using compare_function = int (*)(Lisp_Object x, Lisp_Object y, Lisp_Object argument);
 Lisp_Object sort_list_with_compare(Lisp_Object list, Lisp_Object argument,
                                    compare_function compare);

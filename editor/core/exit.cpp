@@ -135,14 +135,15 @@ void prepare_for_exit(int signal_number, Lisp_Object, bool has_saved)
     preparing_for_armageddon = 1;
     inhibit_quit = t;
     give_out_memory_reserve();
-    // The program may be ending because of runaway recursion.
+    // The steps below call Lisp functions. After runaway recursion, make room for these calls.
     eval_depth = 0;
     max_specpdl_size = std::max(max_specpdl_size, binding_depth() + 1000);
     if (!has_saved)
         take_exit_step([] { do_auto_save(t, nil); });
     give_up_output_files();
+    // A terminal may block the output below. Then a timer ends the program.
     if (signal_number != 0)
-        remind_after(patience_seconds); // ends the program if a terminal blocks its output
+        remind_after(patience_seconds);
     std::fflush(stdout);
     take_exit_step(all_consoles_restore_modes);
     if (signal_number != 0 && signal_number != SIGTERM && signal_number != SIGINT)
@@ -158,8 +159,8 @@ void prepare_for_exit(int signal_number, Lisp_Object, bool has_saved)
 static volatile int ending_signal; // a signal that asks the program to end
 static timespec ending_signal_time;
 
-// The program may be changing text, so the next quit check ends it. If none comes in time, a timer ends the
-// program.
+// The signal may come in the middle of a change to a text. So it does not end the program at once: the next quit
+// check does. If no quit check comes in time, a timer ends the program.
 void ending_signal_handler(int signal_number)
 {
     timespec now;

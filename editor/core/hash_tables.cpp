@@ -373,7 +373,8 @@ static Lisp_Object clrhash(Lisp_Object x)
 }
 
 // (hashtable-fullness TABLE)
-// Return the number of keys in TABLE, without the key 0. Removed keys count until the table grows.
+// Return about how many keys TABLE has.
+// The key 0 is not counted. A removed key is still counted until the table grows.
 static Lisp_Object hashtable_fullness(Lisp_Object x)
 {
     return box_int(table_argument(x)->fullness);

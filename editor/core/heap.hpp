@@ -18,8 +18,8 @@ size_t arena_room();
 // Returns the pages of large free ranges to the system.
 void give_back_free_memory();
 
-// Releases a block from the arena or from `malloc'. With the address sanitizer, `free' cannot release
-// blocks from the arena.
+// Releases a block from arena_malloc() or `malloc'. Do not use `free' for blocks from
+// arena_malloc(): with the address sanitizer, it cannot release them.
 void heap_free(void* block);
 
 // The end of the used part of the arena.

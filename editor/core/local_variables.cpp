@@ -41,7 +41,7 @@ static void store_cached(Lisp_Object symbol, symbol_value_buffer_local& local, L
         local.current_value = value;
 }
 
-// A native variable cannot hold every value.
+// Signals an error if SYMBOL is stored in a native variable that cannot hold VALUE.
 static void check_storable(Lisp_Object symbol, const symbol_value_buffer_local& local,
                            Lisp_Object value)
 {
@@ -225,7 +225,7 @@ Lisp_Object make_local_variable(Lisp_Object symbol)
             local.current_alist_element == nil ? cached_value(local) : local.default_value;
         bool is_void = default_value == unbound_marker;
         Lisp_Object binding = cons(variable, is_void ? nil : default_value);
-        // A cache for this buffer lacks the new binding: empty it.
+        // If the cache is for this buffer, it holds the default value. Empty it, so that the new binding is used.
         if (local.current_buffer == to_lisp(b)) {
             write_back(local);
             local.current_buffer = nil;
@@ -349,7 +349,7 @@ int symbol_local_status(Lisp_Object symbol, buffer* b)
 
 // (local-variable-p SYMBOL BUFFER &optional AFTER-SET)
 // Return t if SYMBOL is local in BUFFER.
-// If AFTER-SET is non-nil, return t also if setting it would make it local.
+// If AFTER-SET is non-nil, return t also if setting SYMBOL would make it local.
 static Lisp_Object local_variable_p(Lisp_Object symbol, Lisp_Object object, Lisp_Object after_set)
 {
     check_symbol(symbol);

@@ -17,8 +17,8 @@ extern constinit struct variable_operations {
 
 // Returns the variable's value in B. For a native variable, the result may be its forward record;
 // read_forwarded_value() gets the value from that. BINDING is the variable's entry in B's local
-// variables, or nil if there is none. With FIND_BINDING, BINDING is ignored, and the entry is looked
-// up. SWAP_IN also caches the value for B.
+// variables, or nil if there is none. With FIND_BINDING, the function ignores BINDING, and looks for
+// the entry itself. With SWAP_IN, it also caches the value for B.
 Lisp_Object read_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, buffer* b,
                               bool swap_in, Lisp_Object binding, bool find_binding);
 void set_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, Lisp_Object value);

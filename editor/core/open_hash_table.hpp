@@ -16,7 +16,8 @@ struct open_hash_table {
     bool null_key_present;
     uint32_t null_key_value;
     int size;
-    // Includes removed entries until the table is rebuilt: they fill slots, and a search needs an empty slot to end.
+    // The number of entries. Removing one does not reduce it: until the table is rebuilt, the slot does not count as
+    // empty, and a search needs an empty slot to end.
     int count;
     uint32_t (*hash)(uint32_t key);                  // null: the key is its hash
     bool (*test)(uint32_t stored_key, uint32_t key); // null: keys are compared by identity

@@ -88,7 +88,7 @@ struct device;
 device* resolve_device_arg(Lisp_Object object); // nil: the selected one
 void ring_device_bell(device* d, int volume, int pitch, int duration);
 bool flash_device(device* d); // returns false if it cannot flash
-bool locale_is_utf_8();       // as the Lisp library decides; false without the library
+bool locale_is_utf_8();       // calls `utf-8-locale-p'; false if that is not defined
 
 // Returns the index of the first letter that differs within LENGTH bytes, or -1. IGNORE_CASE uses the
 // current buffer's case table.
@@ -142,8 +142,8 @@ Lisp_Object& frame_buffer_list(frame* f);
 Lisp_Object frame_buffer_predicate(frame* f);
 Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frame, Lisp_Object devices);
 bool is_glyph(Lisp_Object x);
-// On a window system, gives the frame the mouse pointer for garbage collections. Returns the old
-// pointer, or nil if nothing changed.
+// Changes the frame's mouse pointer to the one that shows a garbage collection. Returns the old
+// pointer, or nil if nothing changed, as on terminals.
 Lisp_Object show_collection_pointer(Lisp_Object frame);
 void show_mouse_pointer(Lisp_Object frame, Lisp_Object pointer);
 Lisp_Object get_face(Lisp_Object face_or_name); // signals if there is none

@@ -114,8 +114,8 @@ static void run_steps(std::span<const start_up_step> steps)
 // Thrown to leave the first run and start another one with the same Lisp world.
 struct restart {};
 
-// The program may be started with closed standard descriptors. Then the next opened file would take their
-// numbers and receive printed output. So they are opened in a way that makes reading or printing fail.
+// If a standard descriptor is closed, opens it. Otherwise the next opened file would get its number, and printed
+// output could go into that file. Reading and printing still fail.
 static void fill_standard_descriptors()
 {
     for (int descriptor = 0; descriptor <= 2; ++descriptor)
@@ -188,7 +188,7 @@ constinit primitive start_up_primitives[] = {
 
 constinit forwarded_variable start_up_variables[] = {
     // Non-nil after an error during start-up that needs no backtrace.
-    // This variable has no effect.
+    // The editor sets this variable, but does not use it.
     {"suppress-early-error-handler-backtrace", suppress_early_backtrace},
     // The words of the command line, starting with the program's name.
     {"command-line-args", command_line_args},

@@ -18,7 +18,7 @@ extern bool display_arg_given;
     __attribute__((format(printf, 1, 2)));
 void print_to_stderr(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void print_to_stdout(const char* format, ...) __attribute__((format(printf, 1, 2)));
-// Whether the program is undumped and was not restarted. Only then can it write a dump.
+// Whether the program can write a dump. It cannot if it comes from a dump itself, or was restarted.
 bool is_undumped();
 Lisp_Object kill_quill(Lisp_Object status);
 void prepare_for_exit(int signal_number, Lisp_Object message, bool has_saved = false);

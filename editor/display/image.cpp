@@ -422,7 +422,7 @@ static Lisp_Object colorize_image_instance(Lisp_Object x, Lisp_Object foreground
     *as<image_instance>(copy) = copied;
     if (colorize(as<image_instance>(copy), foreground, background))
         return copy;
-    // The copy shares X's device data. Without a type, its finalizer does not free them.
+    // The copy shares X's device data. Clear its type, so that its finalizer does not free that data.
     as<image_instance>(copy)->instance_type = image_type::nothing;
     return x;
 }

@@ -225,7 +225,7 @@ static void end_when_full(text_line& t)
         t.rest->cursor = s.cursor == cursor_search::next_rune;
         s.cursor = cursor_search::ended;
     } else {
-        // If the last character is partly visible, the truncation glyph stands for the text after it.
+        // If part of the last character is visible, the truncation glyph belongs to the text after that character.
         if (s.pending->cur > 0)
             ++s.position;
         s.pending->clear();
@@ -438,7 +438,8 @@ static line_end fill_line(text_line& t, const line_rest& before)
         if (!(may_be_letter ? add_text_letter(t, c, end) : add_character(t, c)))
             return line_end::full;
         t.glyphs_shown = 0;
-        pass_hidden_text(t, end); // moves the cursor on if the character added no rune
+        // If the cursor is at this character, but no rune was added for it, the next rune gets the cursor.
+        pass_hidden_text(t, end);
     }
 }
 

@@ -242,8 +242,8 @@ static output follow_text(window_refresh& r)
     return must_recentre(r) ? recentre(r) : regenerate_around_point(r);
 }
 
-// A window start within a buffer line must be the start of a screen line. Screen lines start
-// elsewhere when the text before them, the width or the truncation changes.
+// If the window starts in the middle of a buffer line, make it start with a whole screen line.
+// It may no longer do so after a change of the earlier text, the width or the truncation.
 static void start_at_line_on_screen(window_refresh& r)
 {
     int unchanged = r.b->unchanged_at_start;

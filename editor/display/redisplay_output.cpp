@@ -172,7 +172,8 @@ static bool diff_display_blocks(const line_output& out, int shown_block, int wan
     const Dynarr<screen_cell>&old_runes = *from.runes, &runes = *to.runes;
     int first = start_pixel <= to.start_pixel ? 0 : rune_at_pixel(to, start_pixel);
     int end = end_pixel >= to.end_pixel ? runes.cur : rune_reaching_pixel(to, end_pixel);
-    // The text cursor shows through an overlay arrow or a glyph that covers it.
+    // The text cursor shows through an overlay arrow or a glyph that covers it. If the cursor changes, the
+    // arrow or glyph must be drawn again.
     auto cursor_below = [&to](const cursor_area& cursor) {
         bool is_below = cursor.start < to.end_pixel && to.start_pixel < cursor.start + cursor.width;
         return is_below ? cursor : cursor_area{};
@@ -378,7 +379,8 @@ static void clear_strip(window* w, int top, int height)
 
 static void clear_strip_above(window* w)
 {
-    // Include the toolbar's lowest row of pixels. Without a toolbar, that row is above the frame.
+    // The strip is the border and the row of pixels above it. That row belongs to the toolbar.
+    // Without a toolbar, it is outside of the frame.
     const frame* f = frame_of(w);
     clear_strip(w, f->toolbar_px[int(toolbar_position::top)] - 1, f->border_px + 1);
 }

@@ -45,7 +45,8 @@ static shown_range displayed_text(window* w)
     buffer* b = as<buffer>(w->shown_buffer);
     int start = marker_char_pos(as<marker>(w->start_marks[CURRENT_LINES]));
     int end = b->text->end_char - w->end_pos[CURRENT_LINES];
-    // During a drag, the thumb stays where the mouse put it, if that is within the first line.
+    // The mouse can drag the thumb to a place within the first line shown. Keep the thumb there, instead of
+    // moving it to the start of that line.
     const marker* dragged = as<marker>(w->scrollbar_point_mark);
     if (dragged->owner) {
         int place = marker_char_pos(dragged);

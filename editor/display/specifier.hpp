@@ -22,7 +22,8 @@ struct specifier_type_methods {
     Lisp_Object (*specifier_type_instantiate)(Lisp_Object specifier, Lisp_Object matchspec,
                                               Lisp_Object domain, Lisp_Object instantiator,
                                               int depth) = nullptr;
-    // Returns the instantiator list to store, or t to store (TAG_SET . INSTANTIATOR). Null: like t.
+    // Returns a list of the pairs (TAG_SET . INSTANTIATOR) to store, or t to store the arguments unchanged.
+    // Null: the arguments are always stored unchanged.
     Lisp_Object (*specifier_type_going_to_add)(Lisp_Object specifier, Lisp_Object locale,
                                                Lisp_Object tag_set,
                                                Lisp_Object instantiator) = nullptr;

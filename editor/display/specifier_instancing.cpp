@@ -68,7 +68,7 @@ static Lisp_Object instantiate_from_locales(const instance_request& r)
     }
     specifier* s = as<specifier>(r.specifier);
     for (Lisp_Object locale : locales) {
-        if (locale == nil || locale == t) // t: the buffer of a new window
+        if (locale == nil || locale == t) // t: the window has no buffer yet
             continue;
         if (const Lisp_Object* inst_list = locale_instantiators(s, locale)) {
             Lisp_Object instance = instantiate_from_inst_list(r, *inst_list);

@@ -41,7 +41,7 @@ struct syntax_scan_state {
 };
 
 static constinit syntax_scan_state state;
-// At the start of the current line or of the scan.
+// The state at the start of the current line, or where the scan began if that is later.
 static constinit syntax_scan_state line_start_state;
 
 // Highlighting often returns to earlier lines. These are states at the starts of such lines, the
@@ -118,7 +118,8 @@ void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new
     }
     if (state.scanned_to > start)
         state = line_start_state;
-    // If the expression is not closed, text inserted exactly at region_end belongs to it too.
+    // Changes after region_end do not affect it. But if the expression is not closed, text inserted exactly there
+    // belongs to it.
     if (start > state.region_end)
         return;
     bool end_moves = old_end <= state.region_end - 2 || old_end == start;
@@ -205,7 +206,7 @@ static void prepare_syntax_scan(buffer* b, int position)
             begin_scan_at(b, state.region_end);
             return;
         }
-        empty_states(); // look for a nearer start
+        empty_states(); // makes the next pass look for a start nearer to POSITION
     }
 }
 

@@ -540,7 +540,8 @@ static void window_toolbar_changed(Lisp_Object, window*, Lisp_Object)
     mark_changed_everywhere(change_kind::toolbar);
 }
 
-// Called when a default specifier changes. The toolbar at the default position falls back on it.
+// The toolbar at the default position takes missing values from `default-toolbar' and similar
+// specifiers. This function is called when one of those changes.
 template <Lisp_Object toolbar_specifiers::*value, class Place>
 static void default_changed(Lisp_Object, Place*, Lisp_Object)
 {

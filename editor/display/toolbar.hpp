@@ -12,7 +12,8 @@ enum class toolbar_position { top, bottom, left, right };
 struct toolbar_button : lcrecord_head {
     Lisp_Object next;
     Lisp_Object frame;
-    // For a blank, up_glyph is t if it is 3D, disabled_glyph is t if it is not, and down_glyph is its size.
+    // A blank (a space between buttons) has no glyphs. Its up_glyph is t if it is raised, its disabled_glyph is t if
+    // it is flat, and its down_glyph is its size in pixels, or nil.
     Lisp_Object up_glyph, down_glyph, disabled_glyph;
     Lisp_Object cap_up_glyph, cap_down_glyph, cap_disabled_glyph;
     Lisp_Object callback, enabled_p, help_string;

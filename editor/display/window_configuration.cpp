@@ -418,8 +418,8 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     for (const saved_window_entry* e = c->entries; e < c->entries + c->count; ++e)
         restore_window(c, *e, next_current);
     f->root_win = c->root;
-    if (as<window>(f->last_nonmini_win)
-            ->flags.configuration_mark) // still marked: not in the configuration
+    // restore_window() has removed the mark from all windows of the configuration.
+    if (as<window>(f->last_nonmini_win)->flags.configuration_mark)
         f->last_nonmini_win = frame_first_leaf(f);
     push_unwind_handler(end_restoration, cons(configuration, old));
     window_min_height = window_min_width = 1;

@@ -33,8 +33,8 @@ int window_character_width(window* w)
 
 // ---- The place of a window in its frame
 
-// A row of windows can be inside a column, which can be inside another row, and so on. `first' means that a window
-// is at the start of every row (or every column) around it, `last' that it is at the end of each.
+// For first_hchild, `first' means that no window is to the left, `last' that none is to the right.
+// For first_vchild, they mean that none is above, or below. The minibuffer does not count.
 struct place_in_combinations {
     bool first = true, last = true;
 };
@@ -179,7 +179,7 @@ int window_modeline_pixel_height(window* w)
     int shadows = 2 * modeline_shadow_pixels(w);
     if (w->cached[window_value::has_modeline_p] != nil)
         return noninteractive ? 0 : modeline_line_height(w) + shadows;
-    // A divider replaces the modeline, unless there is a horizontal scrollbar.
+    // A window without a modeline has a divider instead, unless it has a horizontal scrollbar.
     return window_edge_specifier_width(w) ? 0
                                           : frame_of(w)->type_ops->divider_height_op() + shadows;
 }

@@ -203,7 +203,7 @@ static int start_above(window* w, int lines)
         return 0;
     if (lines > 0)
         return line_start_after_motion(w, start, -lines, nullptr);
-    // The lines that stay in view move from the top to the bottom.
+    // The first `next-screen-context-lines' lines of the window become its last ones.
     int context = next_screen_context_lines - 1;
     int kept = line_start_after_motion(w, start, context, &moved);
     int new_start = line_start_cache_seek(w, kept, moved - context - 1);

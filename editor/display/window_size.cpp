@@ -48,7 +48,7 @@ static int minimum_size(window* w, bool is_height)
 }
 
 // Return the size before it was rounded to whole characters, so that rounding errors do not add up.
-// A difference of a character or more is no rounding error.
+// A difference of a character or more has another cause: then return the present size.
 static double exact_size(const window* w, const window_dimension& side, int unit)
 {
     int size = w->*side.size;
@@ -95,8 +95,9 @@ static Lisp_Object window_in_use(Lisp_Object first)
     return nil;
 }
 
-// Calls RESIZE for FIRST and its later siblings, the children of W. RESIZE may delete a child that has
-// no room. If only one child is left, it replaces W. The child in use comes last, so that it remains.
+// Calls RESIZE for FIRST and its later siblings, the children of W. RESIZE may delete a child that has no room.
+// The child in use comes last, so that the others are deleted first. When only one child is left, it replaces W,
+// and W is no longer live.
 template <typename Function>
 static void resize_children(window* w, Lisp_Object first, Function resize)
 {

@@ -1,7 +1,7 @@
 ;;; backquote.el --- templates of lists and vectors
 
-;; The reader turns `X into (backquote X), ,X into (\, X), ,@X into (\,@ X) and ,.X into (\,. X). In the old
-;; style, (` X) calls the macro with the name `.
+;; The reader turns `X into (backquote X), ,X into (\, X), ,@X into (\,@ X) and ,.X into (\,. X). The old
+;; style (` X) means the same as `X, but the reader turns it into (\` X).
 
 (defmacro backquote (template)
   "Return TEMPLATE with each ,FORM in it replaced by the value of FORM.

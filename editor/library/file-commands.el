@@ -157,7 +157,7 @@ It is an error if the buffer was killed or got another file while the question w
   "Let the current buffer visit FILE, an absolute name, and adapt what depends on the name.
 With READ, read the file. Otherwise the buffer keeps its text, and counts as modified."
   (unlock-buffer)
-  (setq buffer-file-truename nil)       ; so that nothing is locked yet
+  (setq buffer-file-truename nil)       ; so that the next line does not lock the old file
   (set-buffer-modified-p (not read))
   (setq buffer-file-name file
         default-directory (file-name-directory file)

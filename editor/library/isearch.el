@@ -54,7 +54,8 @@ the whole text."
           (setq keys (read-keys-typed-here nil)
                 new (isearch-step (car states) start regexp (aref keys 0) ring))
           (cond ((consp new)
-                 ;; The bell ends a keyboard macro: do not ring for a regexp that may match when it is longer.
+                 ;; Do not ring if a regexp fails while it is being typed: it may match when it is longer, and the
+                 ;; bell would end a keyboard macro.
                  (if (if (string= (isearch-text new) (isearch-text (car states)))
                          (or (isearch-failed-p new) (isearch-failed-p (car states)))
                        (and (isearch-failed-p new) (not (or regexp (isearch-failed-p (car states))))))

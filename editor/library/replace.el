@@ -104,7 +104,7 @@ AFTER-MATCH means that the last match ended at START. Ignore an empty match ther
 (defun replace-take-back (place)
   "Go back to PLACE, an element of `places' in `perform-replace'. If it was replaced, restore its text and return t."
   (let ((start (car place)) (end (nth 2 place)))
-    ;; If the replacement is empty, START and END are the same place. Text inserted there later moves only START.
+    ;; After an empty replacement, START equals END. Text inserted there later moves START away, but END stays.
     (goto-char (if end (min start end) start))
     (when end
       (if (< start end) (delete-region start end))

@@ -136,9 +136,11 @@ Remove its arguments from `command-line-args-left'."
 
 (defun command-error (condition)
   "Report the error CONDITION, which ended a command."
-  ;; Discard the waiting input after an unknown key, which may have sent more bytes, and after a C-g that interrupted
-  ;; a command. Keep it after other quits: a C-g that was read as a key is in `last-input-char', and
-  ;; `events-typed-here' leaves keys in `unread-command-events'.
+  ;; Discard the waiting input in two cases:
+  ;; - The key is unknown. The waiting input may be the rest of its bytes.
+  ;; - C-g interrupted a running command. Then `last-input-char' is not C-g.
+  ;; Keep the input if a command read C-g as a key, or if `events-typed-here' quit: it has put back keys that must
+  ;; still take effect.
   (if (or (eq (car condition) 'undefined-keystroke-sequence)
           (and (eq (car condition) 'quit) (not (eq last-input-char ?\C-g)) (null unread-command-events)))
       (discard-input)

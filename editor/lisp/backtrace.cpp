@@ -153,8 +153,8 @@ static Lisp_Object backtrace_frame(Lisp_Object level)
 }
 
 // (backtrace-debug LEVEL FLAG)
-// If FLAG is non-nil, enter the debugger when the call LEVEL levels outside the innermost one returns.
-// Return FLAG.
+// If FLAG is non-nil, enter the debugger when call number LEVEL returns; if FLAG is nil, do not.
+// The innermost active call has number 0, the call around it 1, and so on. Return FLAG.
 static Lisp_Object backtrace_debug(Lisp_Object level, Lisp_Object flag)
 {
     check_integer(level);

@@ -33,7 +33,7 @@ static void resize(int size)
 
 static inline void push(Lisp_Object symbol, Lisp_Object saved, unwind_function function);
 
-// Signals an error. Its handlers may use more of the stack than the limit allows.
+// Makes the stack larger than its limit, so that error handlers have room, and signals an error.
 static void signal_overflow()
 {
     constexpr int reserve = 200;

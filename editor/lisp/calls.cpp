@@ -137,7 +137,8 @@ static Lisp_Object note_trapped_error(const trapped_call& call, const call_watch
 }
 
 // An unwind handler that does nothing. trap_errors() pushes it just after it binds `inhibit-quit', so that this
-// binding can be told from those of Lisp programs. The handler's argument becomes the time of the first C-g.
+// binding can be told from those of Lisp programs. trapped_call_must_be_quit() stores the time of the first C-g in the
+// handler's argument.
 static Lisp_Object mark_trapped_call(Lisp_Object)
 {
     return nil;

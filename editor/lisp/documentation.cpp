@@ -58,7 +58,7 @@ void note_file_of_references(Lisp_Object file, int descriptor)
     put(file, symbols.file_identity, string_from_zstring(identity_of(descriptor).c_str()));
 }
 
-// The digest of the documentation file whose offsets were recorded. They are wrong for any other file.
+// The digest at the start of the documentation file that was loaded. In another file, the texts can have other offsets.
 static constinit char noted_digest[32];
 
 static bool is_as_loaded(Lisp_Object reference, int descriptor)

@@ -9,7 +9,8 @@ extern Lisp_Object internal_doc_file_name; // nil if there is no documentation f
 Lisp_Object fetch_doc_string(Lisp_Object reference);
 Lisp_Object read_object_from_doc_file(Lisp_Object reference);
 
-// Records the version of FILE, which is being loaded. References to its texts fail after it has changed.
+// Call this when loading FILE. If the file changes later, fetch_doc_string() signals an error instead of returning a
+// wrong text.
 void note_file_of_references(Lisp_Object file, int descriptor);
 
 // Returns the text at POSITION of the open file DESCRIPTOR, or error data if it cannot be read. FILE is only for

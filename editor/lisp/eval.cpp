@@ -111,7 +111,7 @@ static inline void enter_call(backtrace_record& record)
     record.next = backtrace_chain;
     record.binding_depth = binding_depth();
     record.debug_on_exit = false;
-    // The profiler's signal handler reads the chain.
+    // The profiler's signal handler reads the chain, so fill the record before it is linked.
     std::atomic_signal_fence(std::memory_order_release);
     backtrace_chain = &record;
 }
@@ -205,7 +205,7 @@ static inline Lisp_Object* eval_arguments(Lisp_Object list, int count)
         Lisp_Object* place = value_stack_take(1);
         *place = list;
         Lisp_Object value = eval(car(list));
-        list = cdr(list); // the evaluation may have changed it
+        list = cdr(list); // not cdr_of: an evaluation may have shortened the list
         *place = value;
     }
     return args;
@@ -222,7 +222,7 @@ static Lisp_Object eval_subr_form(const subr& record, Lisp_Object list, int coun
                                   backtrace_record& call)
 {
     if (record.max_args == special_form_arguments) {
-        // Protects LIST from the collector: the code may change itself while it runs.
+        // The form may change itself while it runs. Then only the stack protects LIST from the collector.
         *value_stack_take(1) = list;
         return record.function.f1(list);
     }
@@ -314,7 +314,7 @@ Lisp_Object eval(Lisp_Object form)
     enter_call(record);
     if (__builtin_expect(debug_on_next_call, 0))
         debug_call(record, t);
-    // leave_call may call the debugger, which needs the arguments on the value stack.
+    // Keep the arguments on the value stack until leave_call returns: it may call the debugger, which needs them.
     Lisp_Object value = leave_call(record, eval_call(place, count, record));
     value_stack_top = place;
     return value;
@@ -401,7 +401,7 @@ Lisp_Object apply(int nargs, Lisp_Object* args)
     for (int i = 0; i < nargs - 1; ++i)
         all[i] = args[i];
     for (int i = nargs - 1; i < nargs - 1 + spread; ++i, last = cdr(last))
-        // Checked again: a debugger may have continued after an error in `length'.
+        // car() checks LAST again: a debugger may have continued after an error in `length'.
         all[i] = car(last);
     Lisp_Object value = funcall_core(nargs - 1 + spread, all);
     value_stack_top = all;
@@ -476,7 +476,7 @@ static Lisp_Object restore_autoload_undo(Lisp_Object saved)
     autoload_undo_list = saved;
     for (; is_cons(entries); entries = cdr_of(entries)) {
         Lisp_Object entry = car_of(entries);
-        // OLD-DEFINITION can be nil too, so check that the entry does not begin with a symbol.
+        // If the old definition was nil, the entry is (SYMBOL). So check that it begins with a list.
         if (cdr_of(entry) == nil && is_list(car_of(entry)))
             set(symbols.features, car_of(entry));
         else

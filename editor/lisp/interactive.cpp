@@ -167,7 +167,8 @@ static void record_command(Lisp_Object function, Lisp_Object arguments)
     command_history = cons(cons(function, arguments), command_history);
 }
 
-// VALUES are the arguments that the form SPEC has returned.
+// Adds a call of FUNCTION to the history. VALUES are the arguments that the form SPEC has returned.
+// If SPEC computed an argument with a form such as (point), the history has that form, not the value.
 static void record_values(Lisp_Object function, Lisp_Object spec, Lisp_Object values)
 {
     Lisp_Object entry = copy_sequence(values);
@@ -287,7 +288,8 @@ static void read_symbol(interactive_call& call)
 
 struct code_letter {
     char letter;
-    // Whether this letter puts the command into the history. Letters that ask the user do, except n and N.
+    // Whether a call that uses this letter is recorded in `command-history'. False for n and N, although they ask
+    // the user too.
     bool asks;
     argument_reader read;
 };
@@ -454,7 +456,7 @@ static Lisp_Object call_by_letters(Lisp_Object function, const std::string& text
         if (call.places[i] != nil)
             call.arguments[i] = marker_position(call.arguments[i]);
     bind_dynamically(symbols.command_debug_status, nil);
-    // Typed text consists of letters, not bytes. Commands in Lisp bind `whole-letters' themselves.
+    // Primitives must treat typed text as letters, not bytes. Commands in Lisp bind `whole-letters' themselves.
     bool is_primitive = is<subr>(follow_function_indirection(function, false));
     if (is_primitive && spec.starts_with('s'))
         bind_dynamically(symbols.whole_letters, t);
@@ -499,9 +501,9 @@ static void check_keys(Lisp_Object keys)
 // (call-interactively FUNCTION &optional RECORD-FLAG KEYS)
 // Call the command FUNCTION with the arguments specified by its `interactive' form.
 // Record the call in `command-history' if RECORD-FLAG is non-nil or the user was
-// asked for an argument, except by the code letters n and N. If RECORD-FLAG is
-// `lambda', return the list of arguments instead. KEYS is a vector of the events
-// that invoked the command.
+// asked for an argument; the code letters n and N do not count as asking.
+// If RECORD-FLAG is `lambda', return the list of arguments instead.
+// KEYS is a vector of the events that invoked the command.
 static Lisp_Object call_interactively(Lisp_Object function, Lisp_Object record, Lisp_Object keys)
 {
     check_keys(keys);

@@ -502,7 +502,7 @@ static Lisp_Object eval_buffer(Lisp_Object object, Lisp_Object printflag)
     gc_protect guard(object);
     bind_output(printflag);
     push_saved_excursion();
-    // The forms act on the current buffer, but point in BUFFER must be restored too.
+    // Reading the forms moves point in their buffer, so save that too. They still act on the current buffer.
     Lisp_Object here = current_buffer();
     set_buffer(object);
     push_saved_excursion();

@@ -340,8 +340,8 @@ static Lisp_Object read_based_integer(Lisp_Object source, int base)
 static Lisp_Object read_string(Lisp_Object source)
 {
     std::string token;
-    // Whether the string begins with \ and a newline. The dumped program reads such a string from the
-    // documentation file.
+    // Whether the string begins with \ and a newline. Such a string is in the documentation file, so the
+    // program that will be dumped stores 0 instead.
     bool placeholder = false;
     for (;;) {
         quit_check();

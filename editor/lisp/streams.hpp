@@ -40,7 +40,7 @@ struct lstream {
     int pushback_capacity, pushback_count;
     int position;
     int status_flags;
-    int run; // the run of the program that opened the stream; its file is not open in later runs
+    int run; // which run of the editor opened the stream; later runs must not close its file
     static record_type_pair type;
 
     template <class Kind> Kind& data() { return *reinterpret_cast<Kind*>(this + 1); }

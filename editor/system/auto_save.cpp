@@ -83,8 +83,8 @@ static bool is_missing_at_the_end(Lisp_Object file)
     return preparing_for_armageddon && access(name_text(file), F_OK) != 0;
 }
 
-// A negative saved size means that auto-saving is off. But after the text has shrunk a lot, only one auto-save is
-// left out: the next one writes to another file.
+// A negative saved size turns auto-saving off, unless auto_save_begins_anew is set. That flag means that the
+// text has shrunk a lot, and that the next auto-save writes to another file.
 static bool needs_auto_save(const buffer* b)
 {
     return !b->base_buffer && is_string(b->auto_save_file_name) && is_modified(b) &&

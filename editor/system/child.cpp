@@ -125,7 +125,8 @@ static std::vector<char*> pointers_to(std::vector<std::string>& texts)
 
 pid_t start_child(const child_program& program)
 {
-    reap_children(); // in batch mode, perhaps nothing else does
+    // Waiting for events also reaps children, but a script in batch mode may never wait.
+    reap_children();
     bool directory_exists = os_access(program.directory.c_str(), X_OK) == 0;
     std::vector<std::string> arguments = program.arguments,
                              environment =

@@ -120,7 +120,7 @@ static Lisp_Object open_database(Lisp_Object file, Lisp_Object type, Lisp_Object
         signal_error_with_object("Unsupported database type", type);
     int permissions = mode == nil ? 0755 : unbox_int(mode);
     std::string path = name_text(expand_file_name(file));
-    // The library cannot write without reading.
+    // To write, the library must also be able to read the file.
     int library_flags = flags & O_WRONLY ? (flags & ~O_WRONLY) | O_RDWR : flags;
     DBM* handle = dbm_open(path.data(), library_flags, permissions);
     if (!handle)

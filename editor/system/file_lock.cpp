@@ -74,7 +74,7 @@ static bool began_after(const string& status, const struct stat& file)
     return start > file.st_mtime + coarsest_file_time;
 }
 
-// A killed editor may remain as a zombie, with the status Z.
+// Whether PROCESS still runs and may have written the lock FILE. A zombie, with the status Z, has ended.
 static bool may_have_written(int process, const struct stat& file)
 {
     string status = process_status(process);
@@ -155,7 +155,8 @@ static bool try_claim_lock(const string& path)
 // If a signal ends the program while this is true, the superlock must be released.
 static bool uses_superlock;
 
-// An editor holds the superlock for a few milliseconds. An older superlock is ignored: its editor has died.
+// An editor holds the superlock for a few milliseconds. If the superlock is older than LONGEST_SECONDS, its editor has
+// died, and this editor takes the superlock over.
 static void take_superlock(const string& path)
 {
     constexpr int longest_seconds = 2, attempts_per_second = 10;
@@ -215,7 +216,6 @@ static bool claim_lock_in_turn(const string& path)
     return claim_in_turn(10, [&] { return try_claim_lock(path); });
 }
 
-// If the directory cannot be locked, the caller saves the file without the lock.
 int take_turn(const char* path)
 {
     char* resolved = realpath(path, nullptr);
@@ -223,6 +223,7 @@ int take_turn(const char* path)
     free(resolved);
     directory.resize(directory.rfind('/') + 1);
     owned_descriptor turn(os_open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    // If this fails, the file is saved without the lock.
     claim_in_turn(2, [&] { return flock(turn, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; });
     return turn.release();
 }

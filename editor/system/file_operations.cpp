@@ -191,15 +191,15 @@ static Lisp_Object delete_directory(Lisp_Object name)
 
 // ---- Other names
 
-// To move FILE to another disk, `rename-file' copies it to PATH. Returns whether the copy may be a new file that
-// replaces PATH. A device or mount point cannot be replaced: the contents of FILE are written into it.
+// To move FILE to another disk, `rename-file' copies it. Returns whether the copy can replace what is at PATH.
+// If not, because PATH is a device or a mount point, `rename-file' writes the contents of FILE into it.
 static bool can_be_replaced(const char* path, const char* file)
 {
     struct stat old, moved;
     if (lstat(path, &old) != 0)
         return true;
-    // If a directory is mounted twice, both paths may lead to the same file. Then the file must not be replaced:
-    // `rename-file' would delete the new file together with the old name.
+    // If a directory is mounted twice, both paths may lead to the same file. Then return false, so that `copy-file'
+    // signals an error. Otherwise `rename-file' would delete the copy when it deletes FILE.
     if (lstat(file, &moved) != 0 || (old.st_dev == moved.st_dev && old.st_ino == moved.st_ino))
         return false;
     return S_ISLNK(old.st_mode) || (S_ISREG(old.st_mode) && !is_mount_point(path));

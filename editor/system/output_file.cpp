@@ -185,8 +185,8 @@ static bool is_on_server(int file)
                                                     long(system.f_type)) != std::end(servers);
 }
 
-// Whether another program has the file open for writing. The editor's own descriptor FILE would count, too: the check
-// closes it, and opens it again only if the result is true.
+// Whether another program has the file open for writing. Closes FILE for the check, because the editor's own descriptor
+// would count, too. If the result is true, FILE is open again.
 static bool others_write_to(owned_descriptor& file)
 {
     auto open_again = [](int known, int flags) {
@@ -207,7 +207,8 @@ static bool others_write_to(owned_descriptor& file)
     return file >= 0;
 }
 
-// Opens a new file to replace the open one, which PATH leads to. Returns false if that is not possible.
+// Opens a new file that will replace the old one. PATH is the old file's name, or a link to it. Returns false if the
+// old file must be overwritten instead.
 bool output_file::write_beside(const char* path, bool is_true_name)
 {
     if (old.st_size == 0 || old.st_nlink != 1 || old.st_mode & (S_ISUID | S_ISGID) ||
@@ -269,8 +270,8 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
         return false;
     name = path;
     in_place = S_ISREG(old.st_mode) && (in_proc || !write_beside(path, is_true_name));
-    // write_beside() has closed the old file. On a server, this may change the file's date. Read the date again:
-    // others_changed_old_text() compares it.
+    // On a server, the old file's date may have changed when write_beside() closed the file. Read the date again,
+    // because others_changed_old_text() compares it.
     if (old_text_is_intact())
         fstatat(directory, name.c_str(), &old, AT_SYMLINK_NOFOLLOW);
     if (in_place && !in_proc && others_changed_old_text()) {

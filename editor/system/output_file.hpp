@@ -12,7 +12,7 @@ bool is_mount_point(const char* path);
 // is not possible, for example because the old file has hard links, the old file is written over.
 class output_file {
     owned_descriptor directory{-1}, descriptor{-1};
-    std::string name;    // in the directory, or the whole path
+    std::string name;    // the file's name in `directory', or its whole path
     std::string beside;  // the new file's name in the directory, or empty
     std::string waiting; // text that is not written yet
     struct stat old = {}, state = {};

@@ -198,8 +198,8 @@ static Lisp_Object end_writing(Lisp_Object x)
     return nil;
 }
 
-// Filters run while this waits. If they write to the same process, their text is added after TEXT, and they do not
-// wait themselves.
+// While this function waits for P, filters run, and a filter may write to P too. That inner call only adds its text
+// to the end of TEXT and returns; the outer call sends it.
 static void write_to_process(process* p, std::string text)
 {
     Lisp_Object held = to_lisp(p);

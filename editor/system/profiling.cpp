@@ -1,7 +1,7 @@
-// The profiler counts at fixed intervals of processor time which Lisp function is running.
+// The profiler. At fixed intervals of processor time, a signal handler notes which Lisp function is running.
 //
-// The signal handler counts in a table, which has a fixed size because the handler cannot allocate memory. Other code
-// that uses the table sets profiling_table_busy first. Meanwhile, the handler drops its samples.
+// The table of counts has a fixed size, because the handler cannot allocate memory. Other code that uses the table sets
+// profiling_table_busy first. Meanwhile, the handler counts nothing.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"

@@ -240,7 +240,7 @@ static void run_due_async_timeout()
 {
     timeval left;
     bool is_due = timer_queue_time_left(async_timer_queue, &left) && !timerisset(&left);
-    // No timeout is due if it was cancelled after SIGALRM had arrived.
+    // The timeout may have been cancelled after SIGALRM arrived.
     int id = is_due ? timer_queue_pop(&async_timer_queue) : 0;
     rearm_async_timer();
     if (!is_due)

@@ -63,7 +63,8 @@ bool read_terminal_modes(int descriptor, termios* modes)
     return tcgetattr(descriptor, modes) == 0;
 }
 
-// tcsetattr() succeeds even if it changes only some of the modes. Then it is called again.
+// tcsetattr() reports success even if it changed only some of the modes. So this function reads the modes back, and
+// tries again if they are wrong.
 void restore_terminal_modes(int descriptor, const termios& modes)
 {
     for (int attempt = 0; attempt < 10; ++attempt) {

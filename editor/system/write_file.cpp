@@ -140,7 +140,7 @@ static bool write_part(output_file& output, const written_text& text, int from, 
     return write_run(output, first, selective) && write_run(output, second, selective);
 }
 
-// This runs no Lisp, so the text does not move.
+// Must not run Lisp code, which could move the text in memory while it is being written.
 static bool write_text(output_file& output, const written_text& text)
 {
     int from = 0, to;
@@ -311,7 +311,8 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     }
 
     bool unchanged = visiting && verify_visited_file_modtime(original) != nil;
-    // A modified buffer has the lock already, and keeps it if an annotation function fails.
+    // If an annotation function fails, give the lock back only if it was taken here. A modified buffer had it before,
+    // and must keep it.
     bool has_lock = auto_saving_in_progress || file_locked_p(lock_name) == t;
     lock_unless_auto_saving(take_file_lock_to_write, lock_name);
     if (!has_lock)

@@ -20,7 +20,7 @@
 (defun differences (forms)
   "Return those of FORMS whose result changes when they are compiled, with both results."
   (let (result)
-    (if collecting                      ; the interpreted compiler is very slow then
+    (if collecting                      ; collecting garbage at every call is slow: test only the first form
         (setcdr forms nil))
     (while forms
       (let* ((function (list 'lambda nil (car forms)))

@@ -1,5 +1,5 @@
-;; Documentation of functions and variables, and the names of keys in it. The file texts.doc has the texts that are
-;; read by their positions.
+;; Documentation of functions and variables, and the names of keys in it. (text-at N) refers to the text at position N
+;; of the file texts.doc.
 
 (defvar texts (cons (expand-file-name "texts.doc" (car load-path)) 0))
 (defun text-at (position) (cons (car texts) position))

@@ -70,7 +70,7 @@ class CompiledFiles(FolderTest):
         self.assertEqual(self.compile(path).returncode, 0)
         values = [self.value(f"""(setq known 7 file "{path}{suffix}") (load file nil t t)""" + more + REPORT)
                   for suffix, more in (("", ""), ("c", ""),
-                                       # All texts are loaded at once, so the file can be deleted.
+                                       # This also loads the documentation, so the file can be deleted.
                                        ("c", "(setq load-force-doc-strings t) (load file nil t t) (delete-file file)"))]
         self.assertEqual(values, [values[0]] * 3)
         self.assertIn(b"Documentation of count-up.", values[0])

@@ -72,7 +72,8 @@ class Dumping(FolderTest):
         self.assertEqual(os.listdir(self.folder), [])
 
     def test_a_collection_closes_no_file_of_this_run(self):
-        # The program was dumped while it read a file. In a new run, that file's descriptor can belong to another file.
+        # The dump contains the stream of a file that was open then. When the stream is collected, its descriptor must
+        # stay open, because another file has that number now.
         before = "exec " + " ".join(f"{n}</dev/null" for n in range(3, 10)) + '; exec "$0" "$@"'
         form = """(progn (garbage-collect)
                          (dolist (n '(3 4 5 6 7 8 9))

@@ -66,7 +66,8 @@ class Session(SessionTest):
             self.expect("--")
             other = self.open_terminal()
             os.kill(self.terminal.pid, signal.SIGHUP)
-            if command.startswith("exec"):  # like a terminal window, wait until the editor has left the terminal
+            if command.startswith("exec"):
+                # Wait until the editor has left the terminal, as a terminal window does.
                 window = select.poll()
                 window.register(self.terminal.descriptor, 0)
                 self.assertTrue(window.poll(1000 * PATIENCE))
@@ -123,7 +124,8 @@ class Session(SessionTest):
         self.type("no RET", ">more")
         self.type("M-x M-x", "First answer this question, or cancel it with C-g")
         self.type("ESC ESC ESC", "Quit")
-        # If n is typed twice by accident, the second n answers for the second file. The next question names both.
+        # C-x C-c asks whether to save each file. If n is typed twice by accident, the second file is not saved either.
+        # So the last question names the files that are not saved.
         self.type("C-x C-f new RET + C-x C-c nn", "Not saved: new, text; exit anyway?")
         self.type("n C-x C-s", "First answer this question, or cancel it with C-g")
         self.terminal.type(b"\x1b")
@@ -509,7 +511,7 @@ class Session(SessionTest):
         self.type("M-< M-% RET !", "Replaced 1 occurrence")  # an empty answer means the last strings
         self.type("C-x h C-w coconut,co M-< M-% co RET RET yy", "nut,co\n")
         self.type("^^n!", "conut,\n", "Replaced 2 occurrences")
-        # C-e ends replacing and goes to the end of the line. The macro does the same if there is no match.
+        # C-e ends replacing and goes to the end of the line. In a macro, C-e also goes there if there is no match.
         self.type("M-< C-x ( M-% conut RET RET C-e y! C-x )", "conut,y!\n")
         for text in "one", "conut":
             self.type(f"C-x h C-w {text} M-< C-x e", f"{text}y!")

@@ -263,7 +263,7 @@ class Frames(OnDisplay):
               (set-window-buffer window "*scratch*")
               ({command} "letter")
               (buffer-name (window-buffer window)))""", '"letter"')
-        # `next-window' skips minibuffer frames, too.
+        # When only minibuffer frames are visible, `next-window' must skip them.
         self.eval("""(progn (select-frame (make-frame '(minibuffer only)))
                             (make-frame-invisible (window-frame window) t))""")
         self.wait_for("(null (memq nil (mapcar 'frame-visible-p (delq (window-frame window) (frame-list)))))", "t")

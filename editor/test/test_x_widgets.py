@@ -490,7 +490,7 @@ class Bars(Widgets):
         self.expect("gone")
         self.eval("(progn (set-specifier top-toolbar-visible-p nil) (sit-for 0))")
         self.check("(list (frame-height) (frame-pixel-height))", f"(24 {height})")
-        # The variable with the glyphs gets a wrong value later.
+        # A button can take its glyphs from a variable. A wrong value in the variable must do no harm.
         self.eval("""(progn (setq glyphs (list (make-glyph "a")))
                             (set-specifier top-toolbar (list [glyphs ignore t nil]))
                             (set-specifier top-toolbar-visible-p t) (sit-for 0) (setq glyphs '("a"))

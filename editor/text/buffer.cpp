@@ -112,8 +112,8 @@ constinit forwarded_variable buffer_variables[] = {
     // keeps the command that exceeds this limit, and forgets all older ones.
     {"undo-threshold", undo_threshold},
     // *The greatest number of bytes of undo information to keep.
-    // If the command that exceeds `undo-threshold' also exceeds this limit, it is
-    // forgotten too. The last command is always kept.
+    // A garbage collection adds up the changes as for `undo-threshold'. It forgets the
+    // command that exceeds this limit, and all older ones, but never the last command.
     {"undo-high-threshold", undo_high_threshold},
 };
 

@@ -420,7 +420,7 @@ static Lisp_Object rename_buffer(Lisp_Object name, Lisp_Object unique)
         name = generate_new_buffer_name(name, b->name);
     b->name = name;
     mark_changed_everywhere(change_kind::modeline);
-    // The buffer lists of frames share this cons.
+    // Change the element itself, because the buffer lists of frames contain it too.
     car_of(rassq_unchecked(to_lisp(b), buffer_name_list)) = name;
     if (b->file_name == nil && b->auto_save_file_name != nil)
         call_lisp_0(symbols.rename_auto_save_file);
@@ -478,7 +478,7 @@ Lisp_Object other_buffer(Lisp_Object buffer, Lisp_Object frame, Lisp_Object visi
     return shown != nil ? shown : get_buffer_create(string_from_zstring("*scratch*"));
 }
 
-// Moves BUFFER's element before that of BEFORE, or to the end if BEFORE is nil.
+// Moves BUFFER's element in front of the one of the buffer BEFORE, or to the end if BEFORE is nil.
 static void move_before(Lisp_Object* list, Lisp_Object buffer, Lisp_Object before)
 {
     Lisp_Object entry = rassq_unchecked(buffer, *list);

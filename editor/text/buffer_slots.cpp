@@ -32,7 +32,7 @@ static constinit struct {
 // ---- Modes
 
 // A buffer uses the default value until the variable is set in it, and again after kill-all-local-variables.
-// In buffer_local_slot_modes, the mode of such a variable is not this 1, but the variable's bit in local_flags.
+// buffer_local_slot_modes replaces this 1 by a different bit of local_flags for each such variable.
 constexpr int follows_default = 1;
 constexpr int own = 0;            // each buffer has its own value; changing the major mode keeps it
 constexpr int of_major_mode = -1; // like `own', but changing the major mode resets the value
@@ -132,8 +132,12 @@ constinit forwarded_variable buffer_slot_variables[] = {
     {"mode-name", in_buffer, &slots.mode_name},
     // The format of the modeline.
     // A string is shown with its %-constructs replaced; a symbol is replaced by its
-    // value; a list shows its elements, unless the first one gives it another
-    // meaning.
+    // value. A list that begins with a string or a list shows all its elements.
+    // Other lists have these forms:
+    //  (SYMBOL THEN ELSE)  shows THEN if the value of SYMBOL is non-nil, else ELSE.
+    //  (WIDTH . FORMAT)    shows FORMAT, and fills it with blanks up to WIDTH columns.
+    //                      If WIDTH is negative, shows at most -WIDTH columns.
+    //  (EXTENT . FORMAT)   shows FORMAT with the properties of EXTENT.
     {"modeline-format", in_buffer, &slots.modeline_format},
     // The abbrevs of this buffer's major mode, or nil.
     {"local-abbrev-table", in_buffer, &slots.abbrev_table},

@@ -266,7 +266,7 @@ void run_after_change_hooks(buffer* b, int start, int old_end, int new_end)
             changes.new_end += new_end - old_end;
             return;
         }
-        // This change was in the group's range until a before-change hook changed the text.
+        // A before-change hook has changed the text, so that this change is now outside the group's range.
         end_group_range(b);
         if (!b->live())
             return;

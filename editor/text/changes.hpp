@@ -53,8 +53,8 @@ void transform_text(buffer* b, int start, int end, Transform transform, bool rea
     run_after_change_hooks(b, start, end, end);
 }
 
-// The hooks run once for a group of changes in [START, END). From the first change outside of this range on, they
-// run for each change.
+// Between these two calls, the hooks run only once for all changes in [START, END). The first change outside of this
+// range ends that: for it and for each later change, the hooks run separately.
 int open_change_group(buffer* b, int start, int end);
 void close_change_group(buffer* b, int depth);
 

@@ -36,8 +36,8 @@ void shift_extent_indices(Lisp_Object object, int from, int to, int amount)
     });
 }
 
-// Only starts and ends at POSITION may have to move. The new text took its room from the gap, so all later memory
-// indices are still right.
+// The new text at POSITION took its room from the gap, so the text after the gap has not moved in memory. Only extents
+// that start or end at POSITION may need new indices.
 void stretch_extents_for_insertion(Lisp_Object object, int position, int length)
 {
     for_each_walk_over(object_extent_info(object), [=](extent_walk& walk) {
@@ -67,7 +67,8 @@ void settle_extents_after_deletion(Lisp_Object object, int from, int to, int gap
 {
     int last = to + gap_size;
     auto settled = [=](int index) { return from < index && index <= last ? from : index; };
-    // map_extents also moves extent_info::stack to FROM. Its old place may be in the deleted text.
+    // With these flags, map_extents also moves extent_info::stack to FROM. This is necessary, because the stack may be
+    // at a place in the deleted text.
     map_extents(object, from, to,
                 map_all_extents_closed | map_start_or_end_in_region | map_end_closed,
                 [=](extent* e) {

@@ -167,7 +167,8 @@ void free_buffer_extents(buffer* b)
     }
 }
 
-// The collector calls this for each string that it marks, to free the string's stack.
+// Frees a string's stack of extents (see below); the next query builds it anew. The collector calls this for each
+// string that it marks.
 void forget_extent_stack(Lisp_Object x)
 {
     Lisp_Object unmarked = {x.word & ~mark_bit};
@@ -275,7 +276,7 @@ extent_walk::~extent_walk()
 
 void extent_list_add(extent_info& info, extent* e)
 {
-    // As long as there were no extents, the stack's place was not adjusted to changes of the text.
+    // While there are no extents, changes of the text do not adjust the stack's place. So it may be wrong now.
     if (info.extents.size() == 0)
         info.stack.place = -1;
     extent_place place = extent_order_insert(info.extents, e);

@@ -114,7 +114,8 @@ static openness openness_of(const extent* e, int flags)
     }
 }
 
-// An open end counts as half a character further inside. Positions are doubled here, so that they remain integers.
+// An open start or end, of the extent or of the range, counts as half a character further inside. Positions are
+// doubled here, so half a character is 1.
 static bool is_in_region(const extent* e, int from, int to, int flags)
 {
     if (from == to)
@@ -178,8 +179,7 @@ struct extent_visitor {
     }
 };
 
-// Visits the extents that cover the start of the range. They are copied first, since a visit may change the
-// stack.
+// Visits the extents that cover the start of the range. Copies their list first, because a visit may change it.
 static bool visit_covering_extents(extent_visitor& visitor, extent_info& info)
 {
     value_stack_scope scope;

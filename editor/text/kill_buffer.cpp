@@ -76,7 +76,7 @@ static bool run_kill_hooks(Lisp_Object buffer)
     return agreed;
 }
 
-// Makes another buffer current. Returns false if B was killed, or is still current.
+// If B is current, makes another buffer current. Returns false if B is still current, or was killed meanwhile.
 static bool leave_buffer(const buffer* b)
 {
     if (b->live() && b == current_buffer_record)

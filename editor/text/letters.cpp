@@ -146,8 +146,8 @@ static size_t beginning_in(std::string_view text, size_t place, bool separate_ma
     if (separate_marks)
         return size_t(beginning_of_character(int(place), int(text.size()),
                                              [text](int i) { return text[size_t(i)]; }));
-    // Begin at the first place where the letter can start. If that is inside an earlier letter, the scan still
-    // finds the start of the next one.
+    // The letter starts at most longest_letter - 1 bytes before PLACE. Scan from there, letter by letter. If the
+    // scan begins inside an earlier letter, it still finds the start of the next one.
     size_t start = place - std::min(place, size_t(longest_letter - 1));
     for (;;) {
         size_t next = start + size_of_first_letter(text.substr(start));

@@ -35,7 +35,7 @@ bool shows_letters(const buffer* b);
 // The number of bytes of the first letter of TEXT, which is not empty.
 size_t size_of_first_letter(std::string_view text);
 
-// The start and the end of the letter that contains POSITION, or the end of the text if POSITION is there.
+// The start and the end of the letter that contains POSITION. At the end of the text, both return POSITION.
 // Combining marks belong to the letter, unless SEPARATE_MARKS.
 int letter_beginning(const buffer* b, int position, bool separate_marks = false);
 int letter_end(const buffer* b, int position);
@@ -133,7 +133,7 @@ bool is_sign(char32_t code);
 
 // Whether the locale has letters of several bytes.
 bool has_letters();
-// For Lisp, text is bytes, unless `whole-letters' is non-nil.
+// Whether searches and case changes treat a letter of several bytes as one character; see `whole-letters'.
 bool whole_letters_wanted();
 
 // ---- Conversions

@@ -28,7 +28,7 @@ literal_pattern::literal_pattern(std::span<const unsigned char> text,
         exact &= translate[byte] == byte && sources[byte] == 1;
 }
 
-// For speed, compares the last two bytes first. At most places they do not match, and the inner loop is skipped.
+// For speed, compares the last two bytes first. They rarely match, so the inner loop seldom runs.
 template <int direction>
 int literal_pattern::find_folding(const unsigned char* first, int size) const
 {

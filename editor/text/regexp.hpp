@@ -49,7 +49,7 @@ std::span<const unsigned char> required_text(const compiled_pattern& pattern);
 class searched_text {
     const unsigned char* bytes = nullptr;
     Lisp_Object string = nil;
-    int offset = 0, length = -1; // in the string or the bytes
+    int offset = 0, length = -1; // the part of the string or bytes to match; -1: up to the end
 
 public:
     buffer* owner; // gives the syntax table and point, even if the text is a string
@@ -72,7 +72,7 @@ private:
 
 // A place in the text and the contiguous bytes around it. STOP limits the text.
 class text_cursor {
-    const unsigned char* runs[2]; // adjusted so that offsets in the whole text are indices
+    const unsigned char* runs[2]; // both are indexed by offsets in the whole text
     int boundary, stop;
 
 public:
@@ -138,7 +138,8 @@ public:
 private:
     // Where to continue after a failure.
     struct pending_alternative {
-        // The place in the program. If it is ~GROUP, the entry only saves the old start (LOW) and end (HIGH) of GROUP.
+        // Where to continue in the program. If this is negative, the entry is not an alternative: TARGET is ~GROUP, and
+        // LOW and HIGH are the old start and end of GROUP, which are restored after a failure.
         int32_t target;
         int32_t low, high; // the offsets in the text to try, from HIGH down to LOW
         int32_t below;     // the alternative to try after this one

@@ -235,7 +235,7 @@ bool regexp_search::end_iteration()
     if (stack[iteration].low == at.offset) {
         stack[iteration].high = at.offset - 1;
         place = after_loop;
-        // If the groups matched text in earlier iterations, this empty iteration does not change them.
+        // This iteration matched an empty text. If the groups matched more in an earlier one, they keep that match.
         int first = iteration + 1;
         bool matched_before =
             first < top && stack[first].target < 0 && stack[first].low < stack[first].high;
@@ -332,8 +332,8 @@ int regexp_search::run_program(int start)
             break;
         case rx_try:
         case rx_enter: {
-            // rx_enter adds no alternative: its stack entry only tells end_iteration() where the loop's
-            // first iteration starts. `highest' is below the lowest offset, so go_back() skips the entry.
+            // The stack entry of rx_enter only tells end_iteration() where the loop's first iteration
+            // starts. Its range of offsets is empty, so that go_back() skips it.
             int highest = *instruction == rx_try ? at.offset : at.offset - 1;
             pushed = push({jump_target(pattern->program, place), at.offset, highest, newest});
             place += jump_size;

@@ -10,7 +10,8 @@
 enum regexp_operation : unsigned char {
     rx_succeed, // the end of every program
 
-    // These match one byte of text, except for longer literals (see takes_one_byte).
+    // These match one byte of text; only rx_literal can match more. takes_one_byte() needs rx_any to be the first of
+    // them, and rx_literal the last.
     rx_any,     // any byte except a newline
     rx_set,     // LENGTH, COUNT, a bitmap of LENGTH bytes, and COUNT ranges of letters
     rx_not_set, // the same operands
@@ -123,8 +124,8 @@ template <class Character>
 bool takes(const unsigned char* instruction, const unsigned char* translate,
            Lisp_Object syntax_table, Character c);
 
-// Calls USE with a function that tells whether INSTRUCTION matches a given character. Only the syntax
-// instructions need the syntax table.
+// Calls USE with a function that returns whether INSTRUCTION matches a given character.
+// SYNTAX_TABLE may be nil if INSTRUCTION does not test the syntax of characters.
 template <class Use>
 auto with_test(const unsigned char* instruction, const unsigned char* translate,
                Lisp_Object syntax_table, Use use)

@@ -166,7 +166,7 @@ int regexp_search::previous_start(int from, int last) const
     return last - 1;
 }
 
-// The repetition of one byte that starts at PLACE, or null.
+// Returns the rx_repeat or rx_repeat_all instruction at PLACE, or null. For `\(a\|b\)*', it follows an rx_try there.
 static const unsigned char* run_at(const unsigned char* program, int place)
 {
     auto is_run = [](int operation) {

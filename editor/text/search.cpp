@@ -308,8 +308,8 @@ static Lisp_Object quoted(Lisp_Object string)
     return string_from_bytes(regexp.data(), int(regexp.size()));
 }
 
-// Whether to search for TEXT as a regexp, which matches upper and lower case outside ASCII. For a long text, the
-// compiled pattern would be too large.
+// A plain search compares single bytes, so it cannot ignore the case of letters of several bytes. These need a regexp,
+// unless the text is so long that the compiled pattern would be too large.
 static bool needs_regexp(std::span<const unsigned char> text)
 {
     constexpr size_t long_text = 4096;

@@ -171,8 +171,9 @@ constinit primitive self_insertion_primitives[] = {
 constinit forwarded_variable self_insertion_variables[] = {
     // A function to call when a closing parenthesis or a math delimiter was typed, or nil.
     {"blink-paren-function", blink_paren_function},
-    // The face for the next character typed, if `last-command' then equals `self-insert-face-command'.
-    // Typing it sets this to nil.
+    // The face for the next typed character, or nil.
+    // It is used only if `last-command' equals the value of `self-insert-face-command'.
+    // After it has been used, this variable is nil again.
     {"self-insert-face", self_insert_face},
     // The command that `self-insert-face' belongs to.
     {"self-insert-face-command", self_insert_face_command},

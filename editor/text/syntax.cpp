@@ -154,7 +154,7 @@ static int step_over_letters(buffer* b, int from, bool forward, bool until_word)
     auto is_end = [until_word](syntax_entry entry) {
         return (entry.is_word() || (words_include_escapes && entry.is_quote())) == until_word;
     };
-    // Letters of several bytes are examined one by one.
+    // The search for a byte stops at each letter of several bytes. The loop below examines that letter.
     const int byte_end = has_letters() ? 0x80 : 0x100;
     auto stops = [=](unsigned char byte) {
         return byte >= byte_end || is_end(syntax_of(table, byte));

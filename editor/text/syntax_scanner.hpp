@@ -100,6 +100,6 @@ constexpr int no_target_depth = -100000;
 parse_state parse_state_forward(buffer* b, int from, int end, int target_depth, bool stop_before,
                                 parse_state state, bool comment_stop);
 void adjust_kept_parse_after_change(const buffer* b, int start);
-// A place up to POSITION that is outside of all lists. A parenthesis at the start of a line is taken to open
-// or close an outermost list.
+// Returns a place at or before POSITION that is outside of all lists. Assumes that a parenthesis at the start of a
+// line opens or closes an outermost list.
 int toplevel_form_start(buffer* b, int position);

@@ -52,8 +52,8 @@ static Lisp_Object restore_change_author(Lisp_Object saved)
 void bind_change_author(change_author next)
 {
     push_unwind_handler(restore_change_author, box_int(int(author)));
-    // Only a command replaces a program as the author. So if a command waits for a program, the author is still
-    // awaited_program while that program changes text.
+    // While a command waits for a program, the author stays awaited_program, although the code that handles the
+    // program's output binds change_author::program.
     if (next == change_author::command || author == change_author::command)
         author = next;
 }
@@ -102,7 +102,9 @@ namespace {
 // Undo does not revert changes by programs, so they get no records. But they move text: adjust_records() corrects
 // the positions in the existing records, as if the program's change had come before the recorded ones.
 struct change_by_program {
-    int start, end;   // the removed text; adjust_records() adapts these positions to each record
+    // The removed text. Older records have positions in older texts, so adjust_records() converts this range before
+    // it goes on to an older record.
+    int start, end;
     int inserted = 0; // the length of the text inserted at START
 
     // Returns the new position of PLACE. Text inserted exactly there moves it only if INSERTED_BEFORE is true.
@@ -133,7 +135,8 @@ static void adjust_records(Lisp_Object records, change_by_program change)
             int from = unbox_int(first), to = unbox_int(rest);
             change.move_range(first, rest);
             if (change.inserted > 0 && from < change.start && change.start < to) {
-                // The program's text splits the user's. Undoing deletes the second part first.
+                // The program inserted text in the middle of the user's text, so each half gets its own record.
+                // The record of the second half comes first: undoing it does not move the first half.
                 first = box_int(change.start + change.inserted);
                 cell = cdr_of(cell) =
                     cons(cons(box_int(from), box_int(change.start)), cdr_of(cell));
@@ -144,9 +147,9 @@ static void adjust_records(Lisp_Object records, change_by_program change)
             int place = std::abs(unbox_int(rest)), size = as_string(first).size;
             rest = box_int(unbox_int(rest) < 0 ? -change.moved(place) : change.moved(place));
             if (change.start < place && place < change.end) {
-                // The user deleted this text first, then the program removed the text on both sides of it. For
-                // older records, the program thus removed two separate parts. CHANGE can describe only one, so
-                // drop these records.
+                // The user deleted a text, then the program removed the text on both sides of that place. The older
+                // records are from before the deletion: there, the deleted text lies between two removed parts.
+                // CHANGE can describe only one part, so drop the older records.
                 cdr_of(cell) = nil;
             } else if (place < change.start || (place == change.start && place < change.end)) {
                 change.start += size;
@@ -182,8 +185,8 @@ static Lisp_Object copy_records(Lisp_Object records)
 
 static void note_change_by_program(buffer* b, const change_by_program& change)
 {
-    // pending_records may be the end of undo_list. The adjustment of a record depends on the records before it, and
-    // undo_list can have more of these. So the two lists must not share records.
+    // pending_records may be the end of undo_list. Then copy it, because the lists must not share records: the new
+    // positions in a record depend on the newer records in its list, and undo_list has more of these.
     if (undo_buffer == to_lisp(b)) {
         if (pending_records != nil && ends_with(b->undo_list, pending_records))
             pending_records = copy_records(pending_records);
@@ -244,7 +247,8 @@ void undo_record_replacement(buffer* b, int start, Lisp_Object text)
     if (author == change_author::program)
         return undo_forget_saved_states(b);
     undo_record_deletion(b, start, text);
-    // There must be no record of a saved state between these two records, because undo may stop there.
+    // Don't call undo_record_insertion() here: it could record a saved state between the deletion and the insertion,
+    // and undo may stop there.
     push_record(b, cons(box_int(start), box_int(start + as_string(text).size)));
 }
 

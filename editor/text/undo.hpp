@@ -25,5 +25,6 @@ void undo_record_extent(const extent* e, bool attached);
 // After this call, undo does not mark B as unmodified when it restores a text that was saved earlier. Call this when
 // the contents of the visited file change: undo compares only the file's time in seconds, which may stay the same.
 void undo_forget_saved_states(buffer* b);
-// Removes the oldest records from LIST. Both sizes are in bytes. Also works while the collector marks LIST.
+// Removes the oldest records from LIST. MINIMUM works like `undo-threshold', MAXIMUM like `undo-high-threshold'.
+// Can be called while the collector marks LIST.
 Lisp_Object trim_undo_list(Lisp_Object list, int minimum, int maximum);

@@ -60,8 +60,8 @@ static void limit_to_screen(Widget w, int* columns, int* rows)
     *rows = std::min(*rows, height);
 }
 
-// Move a window that has grown beyond the right or bottom edge of the screen. Some window managers
-// do this themselves.
+// Move a window that has grown beyond the right or bottom edge of the screen. Not all window
+// managers do this.
 static void move_onto_screen(Widget shell)
 {
     if (!XtIsRealized(shell))
@@ -79,7 +79,8 @@ void frame_widget_set_char_size(Widget w, int columns, int rows)
 {
     frame* f = frame_part(w).frame;
     auto* data = x_data(f);
-    // Try the size that was wanted before: with smaller characters, it may fit now.
+    // A change of the font requests the current size again. If the screen was too small for the
+    // wanted size, try that again: it may fit now.
     if (columns == f->cols && rows == f->rows && columns == data->shown_columns &&
         rows == data->shown_rows) {
         columns = data->wanted_columns;

@@ -77,9 +77,8 @@ static void change_managed(Widget w)
     manager_change_size(w, reply.width, reply.height);
 }
 
-// Waits until the window has the requested size, because the next request is computed from the
-// window's size. The toolkit may have reported a refusal only because the window manager sent
-// another size first.
+// Waits for a size that the toolkit reported as refused. It may still come, if the window manager
+// sent another size first. Without the wait, the next request would be computed from a wrong size.
 static void wait_for_size(Widget manager, Dimension width, Dimension height)
 {
     using namespace std::chrono;

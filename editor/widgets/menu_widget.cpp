@@ -308,7 +308,8 @@ static void leave(Widget w, wlib_value* chosen)
     XtCallCallbackList(w, menu_part(w).select, chosen);
 }
 
-static Widget open_menu(Display* display) // null: there is none
+// Return the menu that is open on DISPLAY, or null.
+static Widget open_menu(Display* display)
 {
     auto* menu = std::find_if(open_menus.begin(), open_menus.end(), [=](Widget w) {
         return XtDisplay(w) == display && !wlib_widget_being_destroyed(w);

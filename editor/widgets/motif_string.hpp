@@ -11,7 +11,7 @@
 // its own fonts lack.
 class motif_string {
     XmString string = nullptr;
-    bool has_own_fonts = true; // the user chose fonts of the X server, which need Latin-1
+    bool has_own_fonts = true; // the widget has fonts of the X server, which need Latin-1
 
     void add(Widget widget, XftFont* font, const std::string& text);
 

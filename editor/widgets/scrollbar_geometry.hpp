@@ -53,7 +53,7 @@ inline int value_of_place(const scrollbar_numbers& n, int trough, int above)
                           double(std::numeric_limits<int>::max())));
 }
 
-// Bring the numbers into range. Near the end the slider shrinks, so VALUE can reach the maximum.
+// Bring the numbers into range. If VALUE leaves too little room for the slider, shorten the slider.
 inline void normalize(scrollbar_numbers* n, int* page_increment, int* increment)
 {
     int range = int(std::clamp(n->range(), 0.0, double(std::numeric_limits<int>::max())));

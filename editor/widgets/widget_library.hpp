@@ -76,8 +76,8 @@ struct wlib_instance {
 // ---- Items
 
 wlib_tree wlib_copy_tree(const wlib_value* item, wlib_change change);
-// Merge NEW_ITEM's tree into the tree at PLACE, down to DEPTH levels of contents, and record there
-// what changed.
+// Update the tree at PLACE to match NEW_ITEM's tree, and set the `change' of its items. Contents more
+// than DEPTH levels down stay as they are.
 void wlib_merge_tree(wlib_tree& place, const wlib_value* new_item, int depth);
 int wlib_map_values(int id, int (*function)(wlib_value* item, void* argument), void* argument);
 

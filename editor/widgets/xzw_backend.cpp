@@ -22,7 +22,8 @@ static void* call_data_of_menu(wlib_instance* instance, Widget widget)
     return item ? item->call_data : nullptr;
 }
 
-// Called when the menubar opens (ITEM is null), and before it shows an incremental submenu.
+// Called when the menubar opens (ITEM is null), and before a submenu of INCREMENTAL_TYPE opens, so that the
+// editor can fill it.
 static void menu_opens(Widget widget, XtPointer closure, XtPointer item)
 {
     wlib_instance* instance = instance_of(closure);

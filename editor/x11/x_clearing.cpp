@@ -89,7 +89,8 @@ static void x_clear_window_tail(window* w, int top, int bottom)
         int left = toolbar_size(f, toolbar_position::left);
         clear(default_face_index, left, left + f->border_px);
     }
-    clear(default_face_index, all.left_out, edges.left_out); // under a scrollbar
+    // Behind the scrollbar, which is on the left or on the right.
+    clear(default_face_index, all.left_out, edges.left_out);
     clear(default_face_index, edges.right_out, all.right_out);
     if (edges.left_in > edges.left_out)
         clear(face_cache_index_for_face(w, left_margin_face_object), edges.left_out, edges.left_in);

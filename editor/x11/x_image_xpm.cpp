@@ -274,7 +274,7 @@ static int make_pixmaps(const image_instance* image, Lisp_Object instantiator, L
         data->pixmap = data->mask = None;
         result = XpmNoMemory;
     }
-    // The library must not free these.
+    // XpmFreeAttributes would free the colour symbols, but they belong to this function.
     attributes->colorsymbols = nullptr;
     attributes->numsymbols = 0;
     attributes->valuemask &= ~(unsigned long)XpmColorSymbols;

@@ -124,9 +124,9 @@ static KeySym plain_keysym(XKeyEvent key, unsigned keycode)
     return keysym;
 }
 
-// Whether KEYSYM is a punctuation mark on the key of a Latin letter, such as ' on the key of w on
-// Hebrew keyboards. Commands then use the letter. Marks typed with Shift or AltGr do not count,
-// because they may be on no other key.
+// Whether KEYSYM is a punctuation mark from a key that has a letter on Latin keyboards. For
+// example, the w key types ' on Hebrew keyboards. Commands get the letter instead of the mark.
+// Marks typed with Shift or AltGr do not count, because there may be no other key for them.
 static bool is_mark_for_letter(const XKeyEvent& key, KeySym keysym)
 {
     constexpr unsigned place_of_a = 38;
@@ -410,7 +410,7 @@ static void tap_modifier(device* d, const XKeyEvent& key)
         sticky.last_key = 0;
         sticky.add_mask = 0;
     }
-    // A key may have the same modifier in several columns. That is only one tap, so collect the masks first.
+    // Several keysyms of a key can mean the same modifier. Combine their masks first, so that one tap counts once.
     unsigned masks = 0;
     for_each_keysym(d, KeyCode(key.keycode),
                     [&](KeySym keysym) { masks |= sticky_mask(x_data(d)->keyboard, keysym); });

@@ -24,7 +24,7 @@ class x_string {
     const device* d = nullptr;
     XFontStruct* font = nullptr;
     int cell = 0;                     // the width of every character; 0: they differ
-    styled_letters* others = nullptr; // null until it is needed
+    styled_letters* others = nullptr; // for the letters that FONT lacks; null until one is added
     int pixel_width = 0;
     int gap = 0;                   // pixels since the last character
     Dynarr<char> characters;       // the characters that FONT has

@@ -7,10 +7,11 @@
 
 #include "lisp/catch.hpp"
 
+// When the loss of a display ends an x_attempt(). Otherwise, requests to the lost display do nothing.
 enum class loss_mode : uint8_t {
-    ignore, // requests to a lost display do nothing; the default
-    wait,   // like `ignore', but if a connection breaks during the attempt, the attempt ends
-    ask,    // like `wait', but waiting for an answer from a lost display also ends the attempt
+    ignore, // never; the default
+    wait,   // when the connection breaks during the attempt
+    ask,    // also when the attempt needs an answer from a display that was lost before
 };
 
 class x_loss_scope {

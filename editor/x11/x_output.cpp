@@ -157,7 +157,8 @@ struct line_painter {
     void draw_glyph(const screen_cell& cell) const;
 };
 
-// The vertical range of a cursor with the height of the text, limited to the line.
+// The rows of pixels that a cursor covers. A cursor that would reach below the line is moved up, and
+// cut off if it is taller than the line.
 struct cursor_band {
     int top, height;
 
@@ -326,7 +327,7 @@ void line_painter::draw_text(const x_text& text) const
     bool on_picture = !(own && block) && x_background_pixmap(look.bg_pixmap_instance);
     if (on_picture) {
         x_fill_background(w, text.face_index, start, top, end - start, bottom - top);
-    } else { // the text paints its own background, but only as high as its font
+    } else { // draw_string() paints the background directly behind the text; fill the rest
         int above = line.baseline_y - font->ascent_px, below = line.baseline_y + font->descent_px;
         int text_end = std::max(start, text.x - text.offset + text.string.width());
         if (above > top)

@@ -64,7 +64,7 @@ void define_x_output_symbols();
 struct x_image_part {
     int source_x, source_y, width, height, x, y;
 };
-// Draw through the image's mask, if it has one. The two pixel values are for bitmaps.
+// Draw through the image's mask, if it has one. FOREGROUND and BACKGROUND are used only for bitmaps.
 void x_draw_image(frame* f, const image_instance* image, const x_image_part& part,
                   unsigned long foreground, unsigned long background);
 void x_draw_image_cell(window* w, const screen_line& line, const image_instance* image,
@@ -75,8 +75,8 @@ void x_draw_modeline_bevel(window* w, const screen_line& line);
 
 // Draw the edges of a raised area. Exchange the contexts to draw a sunken one.
 void x_draw_bevel(frame* f, int x, int y, int width, int height, GC top, GC bottom, int thickness);
-// If TOP equals BACKGROUND, make it a lighter shade. If BOTTOM does, make it a darker one. If both
-// do but the screen has neither shade, TOP becomes FALLBACK.
+// Replace colours that equal BACKGROUND: TOP by a lighter shade, BOTTOM by a darker one. If both
+// must be replaced but the screen has neither shade, TOP becomes FALLBACK.
 void x_bevel_shadow_colors(frame* f, unsigned long* top, unsigned long* bottom,
                            unsigned long background, unsigned long fallback);
 

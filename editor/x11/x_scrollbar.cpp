@@ -121,7 +121,7 @@ struct used_scrollbar {
     x_scrollbar_data* data;
 };
 
-// The window is null if it was deleted.
+// Finds the scrollbar with the number ID, and its window. Both are null if the window was deleted.
 static used_scrollbar find_scrollbar(Widget widget, int id)
 {
     device* d = x_device_from_display(XtDisplay(widget));
@@ -143,8 +143,8 @@ static drag_origin origin_now(window* w, int value)
     return {value, unbox_int(window_start(to_lisp(w)))};
 }
 
-// Return the window start for a thumb at VALUE. Interpolate between the origin and the beginning or
-// the end of the buffer, so that the text does not jump when a drag begins.
+// Return the window start after the thumb was dragged from ORIGIN to VALUE. Interpolate between the window start at
+// ORIGIN and the beginning or the end of the buffer, so that the text does not jump when a drag begins.
 static int start_for_drag(const wlib_scrollbar_values& v, const drag_origin& origin, int value)
 {
     double start = origin.window_start;

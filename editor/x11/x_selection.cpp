@@ -481,8 +481,8 @@ constinit forwarded_variable x_selection_variables[] = {
     // Their arguments are the selection, the requested form, and t if it was sent.
     {"x-sent-selection-hooks", x_sent_selection_hooks},
     // *How many seconds to wait for the program that owns a selection to reply.
-    // A program that takes a selection in pieces has the same time for each piece. 0
-    // or less means no limit.
+    // A program that takes a selection in pieces has the same time for each piece.
+    // 0 or less means no limit.
     {"x-selection-timeout", x_selection_timeout},
 };
 

@@ -48,7 +48,7 @@ public:
     selection_partner(const selection_partner&) = delete;
     selection_partner& operator=(const selection_partner&) = delete;
 
-    bool is_gone() const; // the program or the display
+    bool is_gone() const; // the program has exited, or the display is lost
     static bool exists() { return first; }
     static void note_destroyed(const XDestroyWindowEvent& event);
 };

@@ -130,7 +130,7 @@ static void draw_picture(frame* f, const image_instance* image, const toolbar_ar
 
 static void draw_caption(window* w, Lisp_Object string, const toolbar_area& inside)
 {
-    // This also updates the default face in the face cache, from which the text is drawn.
+    // Looking up the index also updates the default face in the cache. Drawing the text needs that.
     const font_instance* font =
         face_cache_font(w, face_cache_index_for_face(w, default_face_object));
     int spare = inside.height - font->ascent_px - font->descent_px;

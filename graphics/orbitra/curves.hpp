@@ -40,5 +40,6 @@ void draw_images(critical_points& points, int color);
 int next_image_color();
 
 struct plot_window;
-// Draws the orbit of each point. The next draw_images then starts again with the points themselves.
+// Draws the orbit of each point. Also resets draw_images(), so that its next call shows the
+// points themselves.
 void draw_orbits(plot_window& window, critical_points& points);

@@ -28,7 +28,7 @@ inline double sea_level = 0, sky_level = 1;
 inline int start_color; // the first colour of the histogram
 
 int get_hist_index(double share);
-double share_of_color(int color); // the smallest share with the colour nearest to this one
+double share_of_color(int color); // the smallest share with this colour, or with the nearest one
 bool inlevel(int count);
 int hit_color(int count);
 
@@ -45,11 +45,11 @@ inline int showbar = 0;   // 1: in its own window; 2: in the orbit window
 inline int cornerbar = 1; // 0: in the upper half of the orbit window; 1: in the lower half
 inline int nonleg = 0;    // the bar spreads the colours by the curve, not evenly
 inline int updt = 0;      // print values on the bar
-inline int adjcol = 0;    // the window of the curve is shown
+inline int adjcol = 0;    // the window with the colour curve is shown
 
 void fillbar();
 void updtbar();
 void drawmap(const break_points& shown);
 
-// Whether orbits are also drawn in the windows canvas, crijec and prejec.
+// Whether orbits are also drawn in `canvas`, in `crijec` and in `prejec`.
 inline int orbit_in_basin, orbit_in_crit, orbit_in_precrit;

@@ -48,8 +48,8 @@ struct band {
 };
 
 inline int numcolors, numfreecols, lowrange;
-// The narrow band and the wheel, both without their last colour. If `negative` is set, set_bands()
-// swaps them.
+// low_band is the narrow band, and wheel_band is the wheel. If `negative` is set, set_bands()
+// exchanges them. The last colour of each band is left out.
 inline band low_band, wheel_band;
 void set_bands();
 

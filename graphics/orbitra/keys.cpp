@@ -135,7 +135,8 @@ static void toggle_lyapunov(plot_window&)
     hold_main(vexel ? lyajec : canvas);
     show_empty(*which);
     reset_params();
-    if (!vexel) { // use the parameters that the old picture would have shown next
+    if (!vexel) {
+        // The new picture has fixed parameters: those of the point that the old one had reached.
         params[size_t(p1)] = a;
         params[size_t(p2)] = b;
     }
@@ -249,7 +250,7 @@ template <int sign> static void step_level(plot_window&)
     move_level(moves_sky, (moves_sky ? sky_level : sea_level) + sign / std::max(counts, colors));
 }
 
-// Changes the colour curve. If its window is shown, the first drawmap removes the old curve there.
+// Changes the colour curve. Drawing the old curve a second time removes it from the window.
 template <class Change> static void change_curve(Change change)
 {
     if (adjcol)

@@ -768,7 +768,7 @@ point dnumeric(map_function map, double x, double y, const parameters& params)
             (right.x + up.y - here.x - here.y) / delta};
 }
 
-// Sums as many terms as parameter A says, with the parameters from B on as coefficients.
+// The polynomial B + C * u + D * u * u + ... with A terms. A, B, C, ... are the parameters.
 double poly(double u, const parameters& params)
 {
     double sum = 0, power = 1;

@@ -19,7 +19,7 @@ using map_function = point (*)(double x, double y, const parameters& params);
 struct map_entry {
     const char* name;
     map_function map;
-    map_function deriv; // the determinant and the trace
+    map_function deriv; // returns the determinant and the trace of the Jacobian matrix
     const char* definition[2];
     int shown; // how many lines of parameters the information window shows
     parameters defparms;

@@ -61,7 +61,7 @@ static void change_scene(int number)
 
 static void next_scene()
 {
-    // Cycle the colours, unless these settings have erased the earlier orbits of the scene.
+    // With clearflag or animate, too few orbits are left on the screen for cycling their colours.
     if (!clearflag && !animate)
         DemoSpin(STARTCOLOR, numcolors, delay, 4, true);
     if (XPending(dpy)) // a key may select another scene

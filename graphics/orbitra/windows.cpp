@@ -284,8 +284,9 @@ void resize(plot_window& window)
 {
     XWindowAttributes now;
     XGetWindowAttributes(dpy, window.id, &now);
-    // Several windows should have the size of the main picture. If a window manager refuses that,
-    // only the main window sets the size. Otherwise the windows would resize each other forever.
+    // All windows of the main picture should have the same size. If the window manager refuses to
+    // resize one, its size is unchanged here. Then only the main window may resize the others, or
+    // they would resize each other forever.
     const bool same = now.width == window.width && now.height == window.height;
     window.width = now.width;
     window.height = now.height;

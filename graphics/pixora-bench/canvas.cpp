@@ -27,8 +27,8 @@ shared_segment::shared_segment(Display* server, size_t wanted) : display(server)
     if (info.shmid < 0)
         return;
     void* address = shmat(info.shmid, nullptr, 0);
-    // Remove the memory already now. Linux frees it only when no process uses it any more, so the
-    // server can still attach to it below. It is freed even if this program is killed.
+    // This lets Linux free the memory as soon as no process uses it, even if this program is
+    // killed. Until then, the server can still attach to it.
     shmctl(info.shmid, IPC_RMID, nullptr);
     if (address == reinterpret_cast<void*>(-1))
         return;
@@ -83,7 +83,7 @@ void canvas::attach(PixoraData* data)
         data->segment =
             std::make_shared<shared_segment>(display, std::max(pictures * size_of(image), least));
     }
-    // A remote server can't attach: pictures then go through the connection.
+    // A remote server can't use the shared memory. Pictures are then sent through the connection.
     data->shared_memory = data->segment->holds(size_of(image));
     if (data->shared_memory)
         segment = data->segment;

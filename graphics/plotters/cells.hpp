@@ -6,7 +6,8 @@
 
 #include <memory>
 
-// Colours, with the numbers of their cells in `pixel`. Entry i has cell i until the colours cycle.
+// `pixel` is the number of the colour's cell. Colors[i] starts in cell i; cycling the colours moves
+// it to other cells.
 inline XColor Colors[color_slots];
 
 bool cells_are_kept();
@@ -17,7 +18,8 @@ void query_cells(XColor* colors, int count);
 // Like query_cells(), but fills in the default colours.
 void query_default_cells(XColor* colors, int count);
 
-// Repaints the pictures from copies made at its creation, so nothing may be drawn while it exists.
+// Changes the colours of cells. To repaint the pictures, it uses copies that it makes when it is
+// created, so don't draw in the pictures while it exists.
 class cell_writer {
 public:
     cell_writer();

@@ -145,7 +145,8 @@ void three_thirds(const wheel& w)
     int third = std::max(1, (w.N - w.M) / 3);
     for (int i = w.M; i < w.N; ++i) {
         int part = std::min(2, (i - w.M) / third);
-        // The first third counts from colour 0, not from M, so its share can exceed 1.
+        // In the first third, `share` starts at M / third, not at 0. It can exceed 1, so `falling`
+        // needs fabs.
         double share = double(part ? i - w.M - part * third : i) / third;
         int rising = int(65535 * share), falling = int(std::fabs(65535 - 65535 * share));
         if (part == 0)
@@ -183,7 +184,7 @@ void repeated_hues(const wheel& w)
         w.hls(i, (i - w.S) % division * 3000 / division, 500);
 }
 
-// The level rises up to halfway between first and N, then falls. It wraps around on the way, so
+// The level rises up to halfway between first and N, then falls. Only its low 16 bits count, so
 // there are several bands of yellow.
 void yellow_from(const wheel& w, int first)
 {

@@ -6,7 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// Follows symbolic links, where that is possible.
+// Resolves symbolic links. The name of a missing file or of a broken link stays as it is.
 static std::string without_links(const std::string& name)
 {
     if (access(name.c_str(), F_OK))
@@ -18,8 +18,8 @@ static std::string without_links(const std::string& name)
 
 new_file::new_file(const std::string& given) : name(without_links(given)), written(name)
 {
-    // Write broken links and devices in place, so that they stay what they are, and other users'
-    // files, so that they keep their owner.
+    // Replace an old file only if it is a regular file of this user. Otherwise a device or a broken
+    // link would become a regular file, and another user's file would get a new owner.
     struct stat old;
     const bool exists = !lstat(name.c_str(), &old);
     if (!exists ||

@@ -10,7 +10,7 @@ public:
     Window window = None; // shows the picture
     int width = 0, height = 0;
     Pixmap copy = None;    // looks like the window
-    Pixmap numbers = None; // has the colour numbers, if the copy does not
+    Pixmap numbers = None; // the colour number of each pixel; None: `copy` contains these numbers
 
     // Creates a black picture of a new size. Closing the display frees it.
     void create(int width, int height);

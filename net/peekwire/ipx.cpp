@@ -117,6 +117,7 @@ void print_ipx_serialization(int direction, Packet data, int length)
 struct ipx_socket {
     int number;
     bool by_source; // this row is also for packets from this socket
+    // `direction` is 0 for a packet to this socket, 1 for a packet from it.
     void (*print)(int direction, Packet data, int length);
 };
 

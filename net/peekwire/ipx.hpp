@@ -15,5 +15,5 @@ struct server_type {
 // peekwire and peekwire-plain have different tables.
 extern const std::span<const server_type> sap_server_type_table;
 
-// `direction` is 0 for a packet to the well-known socket, 1 for one from it.
+// `direction` is unused, but the table `ipx_sockets` needs functions with this parameter.
 void print_ncp(int direction, Packet data, int length);

@@ -116,7 +116,8 @@ void print_known_type(const ncp_type& type, Packet data, int length)
         if (is_reply)
             print("code=", data.byte(6), " status=", data.byte(7), ' ');
     }
-    uint8_t function = data.byte(6), subfunction = data.byte(7); // a reply has its result in byte 6
+    // In a reply, `function` is the error code; 0 means success.
+    uint8_t function = data.byte(6), subfunction = data.byte(7);
     if (type.number == function_request) {
         if (settings.numeric)
             print("function ", function, " subfunction ", subfunction, ' ');

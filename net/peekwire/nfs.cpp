@@ -254,7 +254,7 @@ void skip_authentication(Packet& data, int length)
     data.skip(4);
     uint32_t own_length = data.next_big32();
     if (own_length >= static_cast<uint32_t>(length))
-        own_length = ~uint32_t{0}; // longer than the packet: reading fails
+        own_length = ~uint32_t{0}; // longer than the packet: make skip() fail
     data.skip((size_t{own_length} + 3) / 4 * 4);
 }
 

@@ -142,7 +142,7 @@ void Multiplexor::sendToClient(Socket* client, std::size_t most, int flags)
             }
             return;
         }
-        if (sent < 0) { // the client would miss data
+        if (sent < 0) { // disconnect the client rather than skip data
             disconnect(client);
             break;
         }

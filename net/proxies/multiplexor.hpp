@@ -38,7 +38,7 @@ public:
     // If a slow client has more unsent data than this, all clients wait for it.
     static constexpr std::size_t mostUnsent = 16 << 20;
     bool hasUnsent(Socket* client) const { return unsent.contains(client); }
-    // Sends what the client accepts at once, and waits while more bytes than `most` are left.
+    // Sends unsent data. Waits for the client only while more than `most` bytes are left.
     void sendToClient(Socket* client, std::size_t most = mostUnsent, int flags = 0);
     // Waits until all clients have received their data.
     void finish();

@@ -15,7 +15,7 @@ static FLONUM_TYPE number_in(LITTLENUM_TYPE* low, LITTLENUM_TYPE* high)
     return {low, high, low - 1, 0, '+'};
 }
 
-// Shares its storage with the expression parser's big integers.
+// Its digits are in generic_bignum, which the next big integer overwrites.
 FLONUM_TYPE generic_floating_point_number =
     number_in(&generic_bignum[6], &generic_bignum[SIZE_OF_LARGE_NUMBER + 5]);
 

@@ -90,8 +90,8 @@ static bool must_keep_symbol(const fixS* fixup, segT segment)
 {
     const symbolS* symbol = fixup->fx_addsy;
     segT home = S_GET_SEGMENT(symbol);
-    // A relocation that refers to the section has the symbol's offset in the field. A short field
-    // may be too small for it.
+    // Without the symbol, the field must hold the symbol's offset in its section. A short field may
+    // be too small for that.
     bool is_short = fixup->fx_pcrel && fixup->fx_size < 4;
     return !S_IS_DEFINED(symbol) || S_IS_COMMON(symbol) ||
            (home != segment && (is_short || is_link_once(home))) ||
@@ -121,8 +121,9 @@ void adjust_reloc_syms(segT segment)
         if (symbol->sy_mri_common)
             continue;
         if (S_GET_SEGMENT(symbol) == absolute_section) {
-            // The distance to an absolute address needs a relocation with a symbol. The nameless
-            // symbol of an expression must not be output, so abs_symbol replaces it.
+            // A relative jump to an absolute address needs a relocation, whose symbol is written to
+            // the object file. The nameless symbol of an expression must not be written there, so
+            // abs_symbol replaces it.
             const char* file;
             unsigned line;
             if (fixup->fx_pcrel && expr_symbol_where(symbol, &file, &line)) {

@@ -20,7 +20,7 @@ struct fixS {
     const char* fx_file;
 };
 
-// The warning for jumps to a name that stands for a number, or to the difference of two labels.
+// The warning for `jmp x` if the symbol x is a number, and for `jmp b-a` if a and b are labels.
 constexpr char target_is_distance[] = "target is used as a distance, not as an address";
 
 extern int n_fixups;

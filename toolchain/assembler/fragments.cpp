@@ -29,7 +29,8 @@ static char* header_place(char* position)
     return position + (-address & (alignof(fragS) - 1));
 }
 
-// Puts FRAGMENT into the run of LAST, or into a new run if the size of LAST is not known yet.
+// A run is a row of fragments with known distances. FRAGMENT continues the run of LAST, or starts a
+// new one if the size of LAST is not known yet.
 static void continue_run(fragS* fragment, const fragS* last)
 {
     static unsigned runs;

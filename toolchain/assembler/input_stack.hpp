@@ -28,4 +28,5 @@ void bump_line_counters(); // call this at the end of each line
 // LINE -1 keeps the line, -2 decrements it.
 void new_logical_line(const char* name, int line);
 void koda_where(const char** name, unsigned* line); // *NAME is null before the first file
-unsigned present_reading();                         // a different number each time a file is opened
+// Returns the number of the current input file. A file that is opened again gets a new number.
+unsigned present_reading();

@@ -129,7 +129,7 @@ static void size_seg(segT segment)
 
 // ---- Jump tables
 
-// The difference does not fit into this .word, so the word gets the distance to a long jump (see
+// Writes the distance to a long jump into a .word that is too small for its own value (see
 // broken_word).
 static void write_word(broken_word* word)
 {

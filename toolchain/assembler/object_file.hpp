@@ -23,7 +23,7 @@ struct broken_word {
 };
 
 void queue_broken_word(char* bytes, const expressionS& difference);
-void reserve_broken_words(); // at a label: reserves room for the jumps of earlier words
+void reserve_broken_words(); // call before each label: makes room for the jumps of earlier .words
 
 void write_object_file();
 void write_print_statistics();

@@ -13,7 +13,7 @@ extern bool flag_mri;                    // -M
 extern bool flag_readonly_data_in_text;  // -R
 extern bool flag_no_warnings;            // -W
 extern bool flag_always_generate_output; // -Z
-extern bool flag_no_comments;            // -f: do not remove comments and extra blanks
+extern bool flag_no_comments;            // -f: sources have no comments or extra blanks to remove
 extern bool flag_print_statistics;       // --statistics
 extern int listing;                      // -a: bits of listing_letter
 

@@ -132,7 +132,8 @@ static std::string take_comment(raw_input& input)
     return comment;
 }
 
-// Whether a statement follows a `*/`. Such a statement is ignored: comments end with their line.
+// Whether COMMENT has a statement after a `*/`. That statement is ignored, because a comment always
+// goes on to the end of its line.
 static bool hides_statement(std::string_view comment)
 {
     while (comment.starts_with("/*")) {

@@ -33,7 +33,7 @@ struct symbolS {
     bool sy_resolving;     // the value is being computed
     bool sy_used_in_reloc; // must be output
     bool sy_used;          // mentioned in an expression
-    bool sy_awaited;       // used before it was first set: these uses get the last value
+    bool sy_awaited;       // used before it was first set; those early uses get its last value
     bool sy_mri_common;    // defined in an MRI common section
     bool local;            // declared .local or .weak
 };
@@ -59,9 +59,9 @@ void symbol_remove(symbolS* symbol, symbolS** rootP, symbolS** lastP);
 
 symbolS* colon(const char* name); // defines a label at the current location
 
-// Returns the symbol that an expression must refer to if it uses SYMBOL here. A symbol can be set
-// several times: an expression gets the value set last before it. If there is none yet, it gets the
-// final value.
+// Returns the symbol that an expression must contain if it mentions SYMBOL now. The expression
+// keeps the present value, even if SYMBOL is set again later. If SYMBOL has no value yet, the
+// expression gets the value that is set last.
 symbolS* symbol_for_use(symbolS* symbol);
 // Returns the symbol that gets the value when SYMBOL is set again.
 symbolS* symbol_for_setting(symbolS* symbol);
@@ -72,9 +72,10 @@ inline symbolS* symbol_for_output(symbolS* symbol)
     return symbol->sy_twin && !symbol->sy_awaited ? symbol->sy_twin : symbol;
 }
 
-// Numbered labels. `1:` can be defined repeatedly, and is used as 1b and 1f. `1$:` is valid until
-// the next ordinary label. Their generated names cannot occur in a source. Each call of a function
-// that returns such a name overwrites the previous one.
+// Numbered labels. `1:` can be defined repeatedly: 1b is the last such label, 1f the next one.
+// `1$:` is valid until the next ordinary label.
+// fb_label_name() and dollar_label_name() return names that cannot occur in a source. The next call
+// of either function overwrites the name.
 void fb_label_instance_inc(int label);
 const char* fb_label_name(int label, int augend); // augend 0: the last one defined, 1: the next
 void define_dollar_label(int label);

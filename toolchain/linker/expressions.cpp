@@ -280,7 +280,8 @@ etree_value_type folding::section(const etree_type* tree) const
 
 etree_value_type folding::name(const etree_type* tree) const
 {
-    // The types in PHDRS are evaluated while the script is read, before there is an output file.
+    // While the script is read, names have no values yet. The types in PHDRS are evaluated then,
+    // too, but with the final phase. So also check whether there is an output file.
     if (phase == lang_first_phase_enum || !state.output_bfd)
         return {};
     switch (tree->node_code) {
@@ -306,8 +307,8 @@ void folding::move_dot(const etree_type* tree) const
 {
     if (tree->node_class == etree_provide)
         fatal("%F%S can not PROVIDE assignment to location counter\n");
-    // Within a section, the allocating phase adds padding for the assignment. In the final phase,
-    // that padding moves the counter, so the assignment must not.
+    // Inside a section, the allocating phase inserts padding before the assignment. In the final
+    // phase, this padding has already moved the counter, so don't move it again.
     bool moves = phase == lang_allocating_phase_enum ||
                  (phase == lang_final_phase_enum && current == abs_output_section);
     if (!moves || !dot_out)

@@ -78,7 +78,7 @@ void tetherfile_open_file(input_statement* entry)
         if (tetherfile_try_open_bfd(entry->filename, entry))
             return;
     } else {
-        // If there are no directories to search, the message below gives this reason.
+        // If there are no directories to search, nothing else sets the error for the message below.
         bfd_set_error(bfd_error_system_call);
         errno = ENOENT;
         for (const std::string& arch : architectures)

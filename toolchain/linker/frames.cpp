@@ -39,8 +39,8 @@ void drop_unused_frames()
 {
     if (!is_elf(state.output_bfd) || !(relocatable_link() || has_unwinder()))
         return;
-    // The library expects the inputs of an output section in map_head. Afterwards, this field
-    // must be empty again, for the link orders.
+    // The library needs a list of each output section's inputs, which starts at map_head. Clear the
+    // field afterwards, because the link orders are stored there later.
     for (output_section_statement* os : output_sections)
         if (asection* output = os->bfd_section)
             for_each_input(os, [output](asection* section) {
@@ -257,7 +257,7 @@ static std::vector<function_frame> sorted_frames(const asection* section)
 
 void write_exception_table()
 {
-    constexpr size_t encodings = 2, count = 8; // where these fields are in the table
+    constexpr size_t encodings = 2, count = 8; // offsets of these fields in the table
     if (!table)
         return;
     std::vector<function_frame> frames =

@@ -268,8 +268,8 @@ void open_input_bfds(statement_list& list, bool force)
                 open_input(list, file, force);
         } else if (s->type == lang_wild_statement_enum) {
             const char* name = static_cast<wild_statement*>(s)->filename;
-            // The script names a file whose sections it places. Load the file here, unless it is
-            // an input anyway: an archive among the inputs must be searched in its turn.
+            // The script places sections of the file NAME. Load the file now if it is not among the
+            // inputs. The inputs are loaded in their own order, which matters for archives.
             if (name && !is_pattern(name) && !find_input(name))
                 lookup_name(name);
         }

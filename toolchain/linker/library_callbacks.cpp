@@ -42,7 +42,7 @@ static void multiple_definition(bfd_link_info*, bfd_link_hash_entry* h, bfd* fil
     if (is_being_discarded(section))
         return;
     if (old_section && is_being_discarded(old_section)) {
-        // A -R file only supplies symbols that the program does not define.
+        // If the old definition is from a -R file, the program's own definition replaces it.
         if (old_section->sec_info_type == SEC_INFO_TYPE_JUST_SYMS) {
             h->u.def.section = section;
             h->u.def.value = value;
@@ -89,7 +89,8 @@ static void multiple_common(bfd_link_info*, bfd_link_hash_entry* h, bfd* file,
         einfo("%B: warning: %s here\n", old_file, old_one);
 }
 
-// The linker will define this symbol itself, so it is not put on the list of undefined symbols.
+// Makes a new symbol undefined, but does not put it on the library's list of undefined symbols: the
+// linker will define it.
 static void make_undefined(bfd_link_hash_entry* h, bfd* file)
 {
     if (h->type != bfd_link_hash_new)

@@ -19,8 +19,8 @@ struct {
     std::string source, function;
 } last;
 
-// Formats one message. Also accepts the library's formats, which have a `p' before the letters for
-// objects, as in %pA for a section.
+// Formats one message. The library's own messages have a `p' before some letters: %pA means the
+// same as %A.
 class message {
 public:
     message(const char* format, const message_argument* arguments) : next(arguments)

@@ -64,8 +64,8 @@ static void check_relocations(bfd* file, asection* section)
         fatal("%F%P: %B: can't read the relocations of section %A: %E\n", file, section);
 }
 
-// Local symbols must come before all others. Some of the library's functions rely on this order,
-// others look at the binding of each symbol.
+// Local symbols must come before all others. Otherwise the library's functions would disagree about
+// which symbols are local: some go by the order, others by the binding of each symbol.
 static void check_symbols(bfd* file)
 {
     Elf32_Ehdr head;

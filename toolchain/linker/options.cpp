@@ -405,8 +405,8 @@ void help(const char*)
 
 constexpr int first_code = 256; // the first code of a long option
 
-// Returns the same code for aliases. With different codes, getopt would reject an abbreviation that
-// fits several of them.
+// Aliases get the same code. With different codes, getopt would reject --noinhibit as ambiguous,
+// because it is short for both --noinhibit-exec and --noinhibit_exec.
 int code_of(const tether_option& option)
 {
     const tether_option* row = tether_options;

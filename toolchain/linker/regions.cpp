@@ -148,8 +148,8 @@ static std::vector<asection*> sections_in(const lang_phdr& header,
     return sections;
 }
 
-// Sets the load address of HEADER's segment. The load addresses of its sections depend on it, since
-// loaders copy a segment as a whole.
+// Gives HEADER's segment the load address ADDRESS. Loaders copy a segment as a whole, so this also
+// decides where its sections are loaded.
 static void load_together(lang_phdr& header, addressT address,
                           const std::vector<asection*>& sections)
 {

@@ -38,7 +38,7 @@ struct lang_phdr {
     // Set by lang_record_phdrs(), for headers with "at".
     addressT load_address;
     const asection* first;
-    addressT load_distance; // an overlay moves the load addresses of later sections by this
+    addressT load_distance; // added to the sections' load addresses; 0 until an overlay changes it
 };
 
 void lang_new_phdr(lang_phdr header);

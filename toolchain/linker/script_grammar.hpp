@@ -1,4 +1,4 @@
-// The parser for everything that the scanner reads.
+// The parser for linker scripts, version scripts and --defsym options.
 #pragma once
 
 enum parser_input {

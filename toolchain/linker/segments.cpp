@@ -1,5 +1,5 @@
-// The object-file library could plan segments too, but it makes no program header for our
-// .eh_frame_hdr.
+// The linker plans the segments itself, because the object-file library would make no program
+// header for the .eh_frame_hdr that the linker creates.
 #include "segments.hpp"
 
 #include "elf_library.hpp"
@@ -27,7 +27,7 @@ struct program_header {
 } // namespace
 
 static std::vector<program_header> program_headers;
-static size_t header_count = 2; // the number that headers_size() assumes
+static size_t header_count = 2; // how many headers_size() makes room for; 2 is a first guess
 
 bool plans_headers()
 {
@@ -73,7 +73,7 @@ static std::vector<program_header> loaded_segments()
         bool starts_segment =
             !last || section->vma < end || page_of(end + page - 1) < page_of(section->vma) ||
             section->lma - section->vma != last->lma - last->vma ||
-            // Contents after memory without contents start a segment, unless they share a page.
+            // A section with contents after one without starts a segment, unless they share a page.
             (has_contents && !(last->flags & SEC_LOAD) && !same_page) ||
             // Writable data after read-only sections starts a segment, unless they share a page.
             (paged && needs_writing && !writable && !same_page);
@@ -142,9 +142,9 @@ static std::vector<program_header> plan_headers()
             headers.push_back({type, {section}});
     };
     add(PT_INTERP, ".interp");
-    // The first segment also loads the headers if there is room for them on its first page, before
-    // its sections. A program with an interpreter always needs the headers in memory: without that
-    // room, they start on the page before.
+    // The first segment includes the headers if they fit on its first page, before its sections.
+    // An interpreter needs the headers in memory. So if there is one and they do not fit, the
+    // segment begins one page earlier.
     if ((config.magic_demand_paged || !headers.empty()) && !segments.empty()) {
         bfd_vma page = link_info.maxpagesize;
         bfd_vma start = segments.front().sections.front()->vma;

@@ -80,8 +80,7 @@ addressT start_of(output_section_statement* os, addressT dot)
     return os->section_alignment == -1 ? dot : addressT(align_power(dot, os->section_alignment));
 }
 
-// Reports a section that is not within its region. Uses 64 bits, since both can end at the last
-// address.
+// Reports a section that is not within its region. The ends need 64 bits, because they can be 2^32.
 void sizing::check_region(output_section_statement* inner)
 {
     constexpr uint64_t all_addresses = uint64_t(1) << 32;

@@ -93,7 +93,7 @@ struct output_section_statement : statement {
     int section_alignment = -1;
     std::vector<phdr_name> phdrs; // empty: those of the section before
     lang_phdr* loaded_by;         // the program header that sets its load address, if any
-    bool is_overlaid;             // its load_base is the end of the previous member of an overlay
+    bool is_overlaid;             // not the first in its overlay: load_base overrides loaded_by
 };
 
 struct assignment_statement : statement {

@@ -152,7 +152,7 @@ static bool opens_level(const directive& found, const char* from, const char* to
            (found.has_dot && found.is("REP"));
 }
 
-// How LINE changes the depth of nesting.
+// Returns 1 if LINE begins a nested body, -1 if it ends a body, otherwise 0.
 static int nesting(std::string_view line, const char* from, const char* to)
 {
     if (!macro_alternate && !macro_mri) {
@@ -164,8 +164,9 @@ static int nesting(std::string_view line, const char* from, const char* to)
     directive found = take_directive(line);
     if (int change = opens_level(found, from, to) - found.begins(to))
         return change;
-    // A word in the first column may be a label before a directive, or an instruction before an
-    // operand. An operand may begin like a directive, so compare the whole second word.
+    // A word in the first column may be a label, with a directive after it. But it may also be an
+    // instruction, with an operand like `macros'. So compare the whole second word, not only its
+    // beginning.
     if (line.empty() || !is_name_beginner(line[0]))
         return 0;
     skip_label(line);
@@ -499,7 +500,8 @@ private:
     }
 
     // Reads a prefix of PREFIX bytes, such as a backslash, and the name after it. If the name is a
-    // formal, writes its value instead, and drops a JOINT that follows. Otherwise copies both.
+    // formal, writes its value instead, and drops a JOINT that follows. Otherwise copies the prefix
+    // and the name.
     void reference(int prefix, char joint)
     {
         sb name;

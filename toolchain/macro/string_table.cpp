@@ -7,7 +7,8 @@
 // The key of a deleted entry. Searches skip it, and insertions reuse its slot.
 static const char _deleted_[] = "";
 
-constexpr int reading = 0, writing = 1; // the kind of search, added to an index of hash_stat
+// The two kinds of search. In hash_stat, each counter for writing follows the one for reading.
+constexpr int reading = 0, writing = 1;
 
 static void empty_slots(hash_control& table, int sizelog)
 {
@@ -40,7 +41,8 @@ static uint32_t hash_code(const hash_control& table, const char* key)
     return h;
 }
 
-// The slot of KEY, or the one to insert it into. Its `h` is set in both cases.
+// Returns the slot of KEY. If there is none, returns the slot to insert KEY into, with `h` already
+// set.
 static hash_entry& hash_ask(hash_control& table, const char* key, int access)
 {
     uint32_t h = hash_code(table, key);

@@ -21,8 +21,8 @@ struct hash_control {
     uint32_t hash_full; // if more slots than this are taken, the next insertion rebuilds the table
     uint32_t deleted;   // slots of deleted entries
 
-    // Indexes of hash_stat. accesses, collisions and string_compares count only reads; the index
-    // after each of them has the same count for writes.
+    // Indexes of hash_stat. accesses, collisions and string_compares have two elements each: the
+    // first counts reads, the next one counts writes.
     enum { slot_count, accesses, collisions = 3, used_slots = 5, string_compares };
     unsigned hash_stat[8];
 };

@@ -16,7 +16,7 @@ struct close_file {
 struct include_entry {
     std::string name;
     include_type type;
-    int index;        // identifies the expansion
+    int index;        // a different number for each expansion; 0 for a file
     int conditionals; // number of open conditionals when this input began
     sb pushback = {}; // the text of an expansion
     int pushback_index = 0;

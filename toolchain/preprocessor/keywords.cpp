@@ -7,7 +7,7 @@ namespace {
 
 enum keyword_flags {
     substitute = 1,  // replace names and convert numbers in the operands first
-    labelled = 2,    // the output follows the label on its line
+    labelled = 2,    // a label is written before the output, on the same line
     takes_label = 4, // the label names what the keyword defines
     conditional = 8, // also handled in skipped lines
     sized = 16,      // a dot and a size may follow

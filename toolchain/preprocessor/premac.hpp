@@ -77,8 +77,8 @@ bool in_expansion();
 int include_next_index();
 int linecount();
 std::string input_place(); // the position that messages begin with
-// After the end of all inputs, messages have no position. Then this returns OPENED, the position
-// where an unfinished block began; otherwise "".
+// For messages about a block without an end. After the end of all inputs, messages do not begin
+// with a position. Then this returns OPENED, the position where the block began; otherwise "".
 const char* place_at_end(const std::string& opened);
 
 // Appends the next logical line, without its end. Returns false if there is no more input.
@@ -120,7 +120,8 @@ struct exp_t {
 };
 
 int exp_parse(int index, sb& line, exp_t& result);
-// Reports MESSAGE if the value is not absolute, but stores its number anyway.
+// Stores the value of an expression in VALUE. If the expression contains symbols, reports MESSAGE
+// and stores the value without them.
 int exp_get_abs(const char* message, int index, sb& line, int& value);
 // Call this with INDEX after an expression. Returns whether nothing or only a comment follows.
 bool operands_end(int index, const sb& line);

@@ -60,7 +60,8 @@ int get_any_string(int index, sb& line, sb& out, bool expand, bool whole)
 }
 
 // The length of the character constant at INDEX, like 'a or '\n; 0 if there is none. The closing
-// quote is optional. In the other syntaxes, single quotes enclose whole strings.
+// quote is optional. The alternate and MRI syntaxes have no such constants: there, single quotes
+// enclose strings.
 static int character_constant(const sb& line, int index)
 {
     if (alternate || mri || at(line, index) != '\'')
@@ -350,7 +351,7 @@ static int copy_word(int index, const sb& line, sb& out)
     return index;
 }
 
-// Keeps digits after a dot: they belong to a fraction (1.05) or to a name (cnt.010).
+// Copies digits after a dot unchanged: they belong to a fraction (1.05) or to a name (cnt.010).
 static int copy_dotted_digits(int index, const sb& line, sb& out)
 {
     while (at(line, index) == '.' && is_digit(at(line, index + 1))) {

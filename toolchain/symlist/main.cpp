@@ -230,8 +230,11 @@ void filter_symbols(symbols& list)
 
 // ---- Sorting
 
-// Symbols are sorted by name first. Sorting them by address or size then keeps equal ones in that
-// order. Keys are copied next to each other, since symbols are scattered in memory.
+// Symbols are sorted by name first, and then perhaps by address or size. Symbols with the same
+// address or size stay in the order of their names.
+//
+// What a sort compares is copied into an array. This is faster, since symbols are scattered in
+// memory.
 
 struct name_key {
     std::uint64_t text; // the next eight characters, with zeros after the end

@@ -33,7 +33,7 @@ int run_program(std::vector<std::string> words, const std::function<void(const c
     while (waitpid(child, &status, 0) < 0 && errno == EINTR)
         continue;
 
-    fcntl(file, F_ADD_SEALS, F_SEAL_WRITE); // a daemon may still be writing
+    fcntl(file, F_ADD_SEALS, F_SEAL_WRITE); // daemons that still run can no longer write
     FILE* output = fdopen(file, "r");
     std::rewind(output);
     char line[1024];

@@ -183,7 +183,8 @@ static parameters describe(const pci_board& board)
         values["IOADDR"] = {'r', board.port_ranges};
     if (!board.memory_ranges.empty())
         values["MEMADDR"] = {'r', board.memory_ranges};
-    // A network board has no MODNAME until boardset configures it, even if the kernel uses it.
+    // boardset configures only boards without a MODNAME. So a network board gets none here, even if
+    // the kernel has a driver for it.
     constexpr int base_class = 11, network = 2;
     if (board.header[base_class] != network)
         set("MODNAME", board.driver);

@@ -155,7 +155,7 @@ class IsaBoards(unittest.TestCase):
         self.assertIn("working set:\n", result.stdout)
 
     def test_boards_are_found_by_verify_routines(self):
-        # Status 1 means that there is no board, or that it refuses the settings.
+        # The routine exits with 1 if there is no board, or if the board refuses the settings.
         routine = f"""#!/bin/sh
 {DAEMON}
 echo "verify $*" >> "$__BOARDSET_ROOT/calls"

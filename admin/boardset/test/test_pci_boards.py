@@ -133,7 +133,7 @@ class PciBoards(unittest.TestCase):
             self.assertIn("The network card 'Quick Card'\n\rwith board id 0x80861229 representing "
                           "/dev/net0 was not found in the resmgr!".replace("\r", "\n"),
                           result.stderr)
-            # A missing board can still be removed.
+            # idremove works although the board is missing.
             self.assertIn(SUCCESS, machine.ask("idremove net0 0")[0])
             self.assertEqual(machine.run("-z", "start").returncode, 0)
 

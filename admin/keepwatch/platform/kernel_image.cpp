@@ -285,7 +285,8 @@ address image_builder::space_of(int process, std::string_view size)
             line.remove_prefix(std::min(line.find('/'), line.size()));
             const std::string path(line);
 
-            // Links in map_files have names without leading zeros, and only root can follow them.
+            // A link in map_files leads to the file, but only root can follow it: others use the
+            // path. The link's name has no leading zeros, unlike the addresses in maps.
             const std::uint64_t start = number_in(next_part(range, '-'), 16);
             char link[64];
             std::snprintf(link, sizeof link, "map_files/%lx-%lx", start, number_in(range, 16));

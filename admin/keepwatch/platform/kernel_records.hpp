@@ -237,9 +237,9 @@ struct control_block {
     std::uint16_t foreign_port;
 };
 
-// A name cache entry: the name of a vnode in a directory.
 constexpr int longest_name = 255;
 
+// An entry of the kernel's name cache: the name of a vnode in a directory.
 struct name_entry {
     address vnode;
     address parent;

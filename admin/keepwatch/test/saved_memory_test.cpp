@@ -42,7 +42,7 @@ public:
             memory.put(std::uint64_t{0});
         memory.put(kernel::cdevsw{0});
         memory.put(kernel::cdevsw{0});
-        // A row has 4 bytes, but put() places records 8 bytes apart. So the second record is row 2.
+        // This is row clone_major (2): a row has 4 bytes, but put() places records 8 bytes apart.
         memory.at<kernel::cdevsw>(first_cells + 8 * cells + 8).name = memory.put_text("clone");
         set(cell_v, 10);
         set(cell_cdevswsz, 3);

@@ -53,7 +53,7 @@ extern "C" int snd_pcm_open(snd_pcm_t** pcm, const char* name, snd_pcm_stream_t 
     return real(pcm, name, stream, mode);
 }
 
-// Only real devices need the pause before they are closed.
+// sonnel sleeps before it closes a device, so that all samples are played. Tests need not wait.
 extern "C" unsigned sleep(unsigned)
 {
     return 0;

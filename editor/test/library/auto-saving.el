@@ -160,7 +160,7 @@
         (recover-session)
         (list (mapcar (lambda (name) (save-excursion (set-buffer name) (list name (buffer-string))))
                       '("f" "#f<2>#" "#%notes#"))
-              ;; The list of this run now contains these files.
+              ;; The three recovered files are now in the list of this run.
               (length (own-list))
               (let (messages)
                 (fset 'saved-message (symbol-function 'message))

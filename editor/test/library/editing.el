@@ -23,7 +23,7 @@
        ("|x" (progn (kill-new "1") (kill-new "2") (yank) (setq last-command 'yank) (yank-pop 1)) "1|x")
        ("|x" (progn (yank) (goto-char 1) (insert "a program's") (setq last-command 'yank) (yank-pop 1)) error))
 (edits "motion by lines after letters that are shown as codes"
-       ;; A zero-width joiner.
+       ;; \342\200\215 is a zero-width joiner.
        ("\360\237\221\251\342\200\215x\nabc|d" (progn (previous-line 1) (insert "-")) "\360\237\221\251\342\200\215-|x\nabcd")
        ("\303\251x\na|b" (let ((ctl-arrow nil)) (previous-line 1) (insert "-")) "\303\251-|x\nab"))
 (edits "exchanging"

@@ -90,7 +90,7 @@
                              (progn (undo (cdr case)) (list (buffer-string) (buffer-modified-p)))))))
                '(((type "new") . 1)
                  ((put-file "f" "") . 1)
-                 ;; A program may change the file in the second in which it was saved.
+                 ;; Another program changes the file's text, but not its time.
                  ((progn (type "new")
                          (call-process "sh" nil nil nil "-c" "cp -p f g; printf theirs >f; touch -r g f")) . 2))))
 
@@ -310,7 +310,8 @@
        '("old" ("No" "oldnew" t "MARK\noldnew") ("oldnew" "MARK\nother"))
        (let ((file-formats (list marked-format))
              (written (lambda () (let ((file-formats nil)) (file-text (concat folder "f"))))))
-         (in-visited-file "MARK\nMARS"   ; MARS begins like MARK, but reverting must still read all of MARK
+         ;; The buffer contains MARS when the file becomes "MARK\nold". Reverting must not skip the equal letters MAR.
+         (in-visited-file "MARK\nMARS"
            (let ((file-formats nil)) (put-file "f" "MARK\nold"))
            (revert-buffer t t)
            (list (buffer-string)

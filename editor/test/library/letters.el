@@ -70,7 +70,7 @@
 
 (edits "letters in keyboard macros are not keys with Meta"
        ("|Ёж ёж" (type-keys "\C-sёж\r!") "Ёж!| ёж")
-       ("ёж Ёж|" (type-keys "\C-rёж\r!") "ёж !|Ёж")        ; the match grows without moving
+       ("ёж Ёж|" (type-keys "\C-rёж\r!") "ёж !|Ёж")        ; typing ж only extends the match
        ("ab ab|" (type-keys "\C-u\C-rab\r!") "ab !|ab")
        ("|" (type-keys "Málaga; señor — \M-b!") "Málaga; !|señor — ")
        ("a|b" (type-keys "\C-u3é\C-u2€x") "aééé€€x|b")

@@ -62,7 +62,7 @@ class OnDisplay(FolderTest):
         self.screen.XRaiseWindow(self.screen.display, window)
 
         def shown():
-            rows = self.screen.picture(window)  # borders have pushed the last ones off the screen
+            rows = self.screen.picture(window)  # only the part that is on the screen
             return len(rows) > 20 and rows == [row[:len(rows[0])] for row in picture[:len(rows)]]
         self.screen.wait_for(shown, "such picture in the window")
 
@@ -111,7 +111,7 @@ class OnDisplay(FolderTest):
         result = run("orbitra", "-0", "-T", "8", "-8", "0", "-W", "24", "-H", "16", "-V",
                      env={**os.environ, "DISPLAY": self.screen.name}, preexec_fn=lambda: os.close(1))
         self.assertEqual((result.returncode, result.stderr), (0, b""))
-        # Points on both sides of a known attractor count as near it.
+        # A point near a known attractor, on either side of it, is not added as another attractor.
         result = run("orbitra", "-0", "-T", "10", "-8", "0", "-W", "24", "-H", "16", "-V",
                      env={**os.environ, "DISPLAY": self.screen.name})
         self.assertEqual(result.stdout.count(b"Adding pair"), 12)
@@ -123,7 +123,8 @@ class OnDisplay(FolderTest):
         self.assertEqual(len(set(sum(read_picture(self.saved)[1], []))), 1)
 
     def test_hits_of_the_origin_are_drawn_over_critical_points(self):
-        # The origin is a critical point. All orbits start near it and, since the map squares numbers, soon hit it.
+        # This map squares numbers, so only the origin is critical. All orbits start near the origin and soon hit it.
+        # Kind 8 draws hits of the origin in the colours that kind 3 uses for critical points.
         pictures = []
         for kind in "3", "6", "8":  # shows hits of critical points, of the origin, of both
             self.start(*"-T 14 -8 0 -A 0 -B 0 -p -x -.01 -y -.01 -w .02 -h .02 -W 24 -H 16 -S 4 -n 4".split(),

@@ -34,7 +34,7 @@ def enter():
 
 
 def fresh_directories():
-    """Hide the system's files, and those of earlier tests, below empty directories."""
+    """Give the proxies new directories, without files of the system or of earlier tests."""
     for path in STATE, INSTALLED:
         os.makedirs(path, exist_ok=True)
         mount("tmpfs", path)

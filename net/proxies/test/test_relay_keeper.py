@@ -110,7 +110,7 @@ class RelayKeeper(unittest.TestCase):
 
     def test_next_master(self):
         self.launch("192.0.2.1")
-        # relay_keeper may end before the new master has written this line.
+        # relay_keeper may end before the master writes to the log.
         wait_until(lambda: "assuming" in isolated.read("relay_keeper_log"))
         master = re.search(r"pid (\d+) assuming", isolated.read("relay_keeper_log"))[1]
         os.kill(int(master), signal.SIGKILL)

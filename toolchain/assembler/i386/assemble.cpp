@@ -126,8 +126,8 @@ static char* parse_mnemonic(char** line)
                 koda_bad("invalid character %s in opcode", output_invalid(*p));
                 return nullptr;
             }
-            // After a prefix, the operands may follow the mnemonic without a blank. Move the
-            // mnemonic over the separator before it, to make room for the NUL.
+            // Without a blank after the mnemonic, as in "lock incl(%eax)", there is no room for the
+            // NUL. So move the mnemonic one byte to the left, over the separator after the prefix.
             memmove(start - 1, start, size_t(p - start));
             p[-1] = '\0';
             *line = p;
@@ -188,7 +188,8 @@ static const templates* find_templates(char* mnemonic)
     return found;
 }
 
-// The operands of a string instruction are fixed, except for the segment of the source.
+// Reads the operands of a string instruction. They can only choose the segment of the source.
+// Wrong operands are ignored, with a warning.
 static bool take_source_segment(char* operands)
 {
     constexpr std::string_view sources[] = {"(%esi)", "(%ebx)", "(%si)", "(%bx)"};

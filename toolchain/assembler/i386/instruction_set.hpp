@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-// Types of operands. A template accepts a set of them.
+// Types of operands. An insn_template has a set of allowed types for each operand.
 enum operand_type : uint32_t {
     ot_reg8 = 0x1, // general registers
     ot_reg16 = 0x2,
@@ -50,7 +50,7 @@ enum opcode_modifier : uint32_t {
     om_w = 0x1,                   // bit 0 of the opcode is 0 for bytes, 1 for larger operands
     om_d = 0x2,                   // bit 1 of the opcode reverses the operands
     om_short_form = 0x10,         // the opcode contains the number of a register
-    om_short_form_w = 0x20,       // the opcode contains the second operand; bit 3 is 0 for bytes
+    om_short_form_w = 0x20,       // like om_short_form, and bit 3 of the opcode is 0 for bytes
     om_seg2_short_form = 0x40,    // the opcode contains the number of a segment register, times 8
     om_seg3_short_form = 0x80,    // bit 3 of the opcode selects gs instead of fs
     om_jump = 0x100,              // a jump whose distance may need more than a byte

@@ -9,7 +9,8 @@ static uint32_t match(uint32_t given, uint32_t wanted)
 {
     constexpr uint32_t exact = ot_jump_absolute | ot_base_index | ot_mem8;
     uint32_t overlap = given & wanted;
-    // Without a *, a plain address is the jump's target, not the place where the target is stored.
+    // `jmp x` jumps to x. Only `jmp *x` reads the target from the memory at x. An operand with a
+    // register needs no *.
     constexpr uint32_t indirect = ot_jump_absolute | ot_base_index | ot_reg;
     if (wanted & ot_jump_absolute && !(given & indirect))
         return 0;
@@ -84,7 +85,8 @@ static bool choose_suffix(const uint32_t overlaps[])
     }
     // The last register that is neither a port nor a shift count determines the operand size.
     const reg_entry* reg = nullptr;
-    // Some forms do not support bytes: `cmpb $1,%ecx' would compare all of %ecx.
+    // Whether the suffix `b' can select the low byte of a larger register. Some opcodes have no
+    // byte form: without this check, `cmpb $1,%ecx' would compare all of %ecx.
     bool has_bytes = insn.tm->opcode_modifier & (om_w | om_short_form_w);
     bool has_sizes = false;
     for (int n = 0; n < insn.operands; ++n) {
@@ -129,7 +131,8 @@ static bool size_immediate(uint32_t wanted, uint32_t* type)
         koda_bad("no opcode suffix given; can't determine immediate size");
         return false;
     }
-    // With om_w, there is no default size: add_size_prefix() will report an error.
+    // With om_w, the size could also be a byte, so there is no default: add_size_prefix() will
+    // report an error.
     if (!(insn.tm->opcode_modifier & om_w))
         insn.suffix = 'l';
     return true;

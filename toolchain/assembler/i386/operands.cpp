@@ -135,7 +135,8 @@ static bool parse_value(char* text, expressionS* value)
         koda_bad("GOTOFF needs a symbol");
         return false;
     }
-    // i386_validate_fix() will turn this difference into a GOTOFF relocation.
+    // This subtracts _GLOBAL_OFFSET_TABLE_ from the value. i386_validate_fix() recognizes such a
+    // difference and gives it a GOTOFF relocation.
     make_got_relative(value);
     code = BFD_RELOC_32;
     return true;

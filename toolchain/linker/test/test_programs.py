@@ -163,7 +163,7 @@ class Programs(Project):
                 self.assertTrue(self.frame_list("main"))
 
     def frame_list(self, name):
-        """The entries of the exception table, as pairs: the entry's function, and that of its frame record."""
+        """Return two addresses for each entry of the exception table: its function, and its frame record's function."""
         data = self.read(name)
         start, = struct.unpack_from("<I", data, 28)
         headers = [struct.unpack_from("<8I", data, start + 32 * n) for n in range(data[44])]
