@@ -231,7 +231,7 @@ static bool is_beginning(const lisp_vector& part, const lisp_vector& whole)
     return true;
 }
 
-// KEYS lead to MAP. Returns whether a beginning of KEYS already does. ALL lists the keymaps found so far.
+// KEYS lead to MAP. Returns whether their beginning leads to MAP, too. ALL lists the keymaps found so far.
 static bool leads_back(Lisp_Object map, Lisp_Object keys, Lisp_Object all)
 {
     for (; is_cons(all); all = cdr_of(all))

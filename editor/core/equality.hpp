@@ -8,8 +8,8 @@ Lisp_Object equal(Lisp_Object a, Lisp_Object b);
 
 // ---- Sorting
 
-// When the sorted lists A and B are merged, this compares X, the next element of B, with Y, the next
-// element of A. If the result is negative, Y comes before X; otherwise X comes before Y.
+// Compares two elements while a list A is merged with a list B. X is from B, and Y from A. A negative
+// result puts Y first, any other result X.
 using compare_function = int (*)(Lisp_Object x, Lisp_Object y, Lisp_Object argument);
 Lisp_Object sort_list_with_compare(Lisp_Object list, Lisp_Object argument,
                                    compare_function compare);

@@ -55,7 +55,7 @@ CHARACTERS = {" ": "space", "\r": "Return", ".": "period", "(": "parenleft", ")"
 
 
 class Display(VirtualDisplay):
-    """Typed keys go to the window under the pointer."""
+    """Typed keys go to the window under the pointer, until a window gets the focus."""
 
     def __init__(self, size="1000x800x24"):
         if not hasattr(Display, "XResizeWindow"):

@@ -102,8 +102,8 @@ namespace {
 // Undo does not revert changes by programs, so they get no records. But they move text: adjust_records() corrects
 // the positions in the existing records, as if the program's change had come before the recorded ones.
 struct change_by_program {
-    // The removed text. Older records have positions in older texts, so adjust_records() converts this range before
-    // it goes on to an older record.
+    // The removed text. Each record's positions refer to the text at that time, so adjust_records() converts this
+    // range for each record.
     int start, end;
     int inserted = 0; // the length of the text inserted at START
 

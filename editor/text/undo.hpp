@@ -22,8 +22,8 @@ void undo_record_insertion(buffer* b, int start, int length);
 void undo_record_deletion(buffer* b, int start, Lisp_Object text);
 void undo_record_replacement(buffer* b, int start, Lisp_Object text);
 void undo_record_extent(const extent* e, bool attached);
-// After this call, undo does not mark B as unmodified when it restores a text that was saved earlier. Call this when
-// the contents of the visited file change: undo compares only the file's time in seconds, which may stay the same.
+// Call this when the contents of the visited file change. When undo later restores a text that was saved before, B
+// stays modified. Without this call, undo may take the file for unchanged: it compares only the time in seconds.
 void undo_forget_saved_states(buffer* b);
 // Removes the oldest records from LIST. MINIMUM works like `undo-threshold', MAXIMUM like `undo-high-threshold'.
 // Can be called while the collector marks LIST.

@@ -1,4 +1,3 @@
-// The keyboard commands.
 #pragma once
 
 #include "windows.hpp"
