@@ -319,7 +319,7 @@
         (let (questions)
           (fset 'yes-or-no-p (lambda (question) (push question questions) (string-match answer question)))
           (unwind-protect
-              (list (length (let ((answer "no")) (recover-session) (lost-texts)))
+              (list (length (let ((answer "^none")) (recover-session) (lost-texts)))
                     (length questions)
                     (length (let ((answer "^Delete") questions)
                               (recover-session)
