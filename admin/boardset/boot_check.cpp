@@ -30,7 +30,7 @@ struct missing_board {
 
 struct findings {
     std::vector<missing_board> missing;
-    word_list notices; // printed at the end: the check can run twice and find them again
+    word_list notices; // printed after the last check, so that none appears twice
 };
 
 struct recorded_value {
@@ -216,7 +216,8 @@ static void print_notices(const findings& found)
         notice("%s", text.c_str());
 }
 
-// The disk may still be read-only, so nothing is written unless a board is missing.
+// During the boot, the disk may still be read-only. So this opens the database for writing only if
+// a board is missing.
 static bool check_backup_keys(std::vector<missing_board>& missing)
 {
     findings found = find_missing_boards();

@@ -50,7 +50,8 @@ struct installation {
     };
     std::vector<parameter> parameters;
 
-    // What a failure must undo. Each is set before its step, which may fail halfway.
+    // What to remove if the installation fails. Each flag is set before its step, because the step
+    // may fail halfway.
     bool has_dlpimdi_line = false, has_net_instance = false, has_interface = false;
     bool has_linkset_files = false;
 

@@ -1,5 +1,5 @@
-// A driver's verify routine finds its boards. It reads its request from a resource manager key, and
-// writes its answer there.
+// A driver can have a verify routine, which finds boards or changes their settings. A key of the
+// resource manager holds the request to the routine, and afterwards the answer.
 
 #include "isa_detection.hpp"
 

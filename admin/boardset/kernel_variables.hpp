@@ -5,10 +5,10 @@
 #include <optional>
 #include <string>
 
-// The commands nlist and sysdat.
+// The command nlist: shows a kernel variable, or sets it if a value is given.
 int show_kernel_variable(const std::string& symbol);
 int set_kernel_variable(const std::string& symbol, int value);
-int sysdat();
+int sysdat(); // the command sysdat: shows the time
 
 // Sets a kernel variable for a custom parameter. If this fails, only gives a notice: many kernels
 // do not allow it, and the board works anyway.

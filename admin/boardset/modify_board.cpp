@@ -25,7 +25,7 @@ struct modification {
     bool fullrelink = false;
 };
 
-// Tunes or patches the kernel, unless the parameter is only for this board.
+// If the parameter affects more than this board, changes it in the kernel.
 static void apply_scope(modification& change, const std::string& name, const std::string& value)
 {
     const std::string scope = upper_case(value_at("idmodify", change.key, "_" + name + ",s"));
@@ -112,8 +112,9 @@ static bool change_resource(const modification& change, const isa_resource& reso
     return answer > 0 && put_resource(change, resource, *value);
 }
 
-// set_isa_firmware() makes the driver write the new ports to the board. Some drivers also record
-// them in the resource manager. Then they are no longer free, and need not be recorded here.
+// set_isa_firmware() makes the driver write the new ports to the board. Some drivers also store
+// them in the resource manager. So if the ports are free before the call but not after it, the
+// driver has stored them, and put_resource() is not needed.
 static bool change_ports(const modification& change, const isa_resource& resource,
                          const std::string& current)
 {

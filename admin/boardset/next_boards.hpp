@@ -8,8 +8,8 @@
 // not, -1 on failure.
 int AtMAX_BDLimit(int index);
 
-// Element names for new boards. Finding a free "net" number is slow, so each object does it
-// only once.
+// Element names for new boards. An object looks for a free "net" number only once, because that is
+// slow. So use one object to list many boards, but a new one for each installation.
 class element_names {
 public:
     // "net2" for MDI drivers, "e3B_1" for others; empty after a failure, which is reported.

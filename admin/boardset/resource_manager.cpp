@@ -313,7 +313,8 @@ int ResmgrDelInfo(int key)
         return 0;
     }
     word_list names = installed_parameters(custom);
-    if (is_set(interrupt_type)) // set by the installation, not by the firmware
+    // The backup key has an ITYPE only if the installation set it. Keep an ITYPE from the firmware.
+    if (is_set(interrupt_type))
         names.push_back("ITYPE");
     for (const std::string& name : names)
         if (RMdelvals(key, name))

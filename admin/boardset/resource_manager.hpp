@@ -1,5 +1,5 @@
-// Accesses the resource manager for all commands. Other programs use the database too, so it is
-// open only briefly.
+// Access to the resource manager's database. Other programs use the database too, so open it only
+// briefly.
 
 #pragma once
 

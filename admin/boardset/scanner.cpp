@@ -10,7 +10,7 @@
 #include <cctype>
 #include <cstring>
 
-// Functions return this if they find no token. The search then continues.
+// Returned after text that is not a token, such as blanks. next() then reads on.
 static constexpr token no_token = token::end;
 
 static const char* const token_names[] = {

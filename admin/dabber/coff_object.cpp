@@ -111,7 +111,7 @@ unsigned binding_of(unsigned storage)
     case undefined_static:
     case shadowed:
         return STB_LOCAL;
-    default: // only for debuggers, such as types and blocks
+    default: // types, blocks and other entries that only debuggers use
         return STB_NUM;
     }
 }

@@ -8,7 +8,7 @@
 
 struct patch_request {
     std::string location;      // the symbol or address, without the offset
-    bool located = false;      // `address` is final: a position in the target
+    bool located = false;      // `address` is already the position in the target
     bool unindexed = false;    // the archive's index does not list the symbol
     unsigned section = 0;      // of the symbol; 0 until it is found
     std::uint64_t member = 0;  // start of the archive member's data in the file

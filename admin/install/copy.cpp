@@ -285,7 +285,7 @@ bool replace_with_backup(const std::string& fresh, const std::string& destinatio
         errno = reason;
         return false;
     }
-    // Some file systems can't exchange files.
+    // ENOENT: the old file is gone. EINVAL or ENOSYS: the file system can't exchange files.
     return (errno == ENOENT || ((errno == EINVAL || errno == ENOSYS) &&
                                 keep_backup(destination, destination, settings))) &&
            rename(name, place) == 0;

@@ -111,7 +111,7 @@ bool is_flagged_root(address place)
            vnode.flags & kernel::root_of_file_system;
 }
 
-// Whether the mount point plus path is the current file.
+// Whether the current file is found at `path` below its mount point.
 bool leads_to_file(const std::string& path)
 {
     if (Lf->inode_kind != inode_number || !Lf->mount_directory)

@@ -58,7 +58,8 @@ bool readmnt()
         if (mount.type == "lo" || mount.type == "ignore")
             continue;
         try {
-            // A partial mount must not represent the whole file system.
+            // If an argument names a mount in Mtab, all files of its file system are selected. So
+            // a mount that shows only a part must not be in Mtab.
             if (mount.is_whole())
                 enter_mount(mount);
             else

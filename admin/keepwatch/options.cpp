@@ -239,7 +239,8 @@ std::vector<option> known_options()
         {'b', nullptr, "-b avoid kernel blocks", set<Fblock>},
         {'C', nullptr, "-C no kernel name cache", set<Fncache, 0>},
         {'h', nullptr, "-h list help", set<Fhelp>},
-        {'i', nullptr, "-i select Internet files", nullptr}, // help for -i without a value
+        // This row is only for the help. The other row for -i, below, handles the option.
+        {'i', nullptr, "-i select Internet files", nullptr},
         {'l', nullptr, "-l list UID numbers", set<Futol, 0>},
         {'n', nullptr, "-n no host names", set<Fhost, 0>},
         {'N', nullptr, "-N select NFS files", set<Fnfs>},

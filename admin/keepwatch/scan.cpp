@@ -181,8 +181,8 @@ void read_proc()
 {
     if (Var.processes < 1)
         fatal("bad proc table size: %d\n", Var.processes);
-    // A file of saved memory has at least three processes. `image` is built from /proc, which may
-    // show fewer in a container.
+    // If a file of saved memory shows fewer than three processes, reading has failed. With `image`,
+    // the processes come from /proc, which may show fewer in a container.
     const std::size_t fewest = image ? 0 : 3;
     for (int attempt = 0; attempt < 5; attempt++)
         if (copy_proc_chain(fewest))

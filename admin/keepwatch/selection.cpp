@@ -34,7 +34,7 @@ struct named_process {
 
 std::vector<sfile> Sfile; // in reverse order of the file arguments
 bool Procsrch;            // a file argument is the mount point of the process file system
-bool Procfound;           // a process has a file of the process file system open
+bool Procfound;           // an open file belongs to the process file system
 std::vector<named_process> Procfsid;
 
 bool is_special(mode_t mode)

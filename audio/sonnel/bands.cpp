@@ -51,7 +51,7 @@ constexpr const Quantizer* p(int bits)
     return &plain[bits];
 }
 
-// Allocation 15 is illegal in layer I.
+// The last quantizer stays null, because layer I does not allow allocation 15.
 constexpr AllocationTable layer1 = {
     4, {p(2), p(3), p(4), p(5), p(6), p(7), p(8), p(9), p(10), p(11), p(12), p(13), p(14), p(15)}};
 

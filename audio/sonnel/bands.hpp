@@ -23,7 +23,7 @@ public:
     virtual void take_scalefactors(Ibitstream& stream) = 0;
     // Reads one group of samples.
     virtual void take_samples(Ibitstream& stream) = 0;
-    // Passes the samples of the last twelve sample times to the filters.
+    // Passes the last twelve samples of each channel to the filters.
     virtual void emit_samples(const Outputs& outputs) = 0;
 
     // In a layer I frame, each subband has one row of twelve samples, read one by one. In layer II,
@@ -37,7 +37,7 @@ public:
 struct Quantizer {
     int steps;
     int bits;                 // of a codeword
-    const float (*groups)[3]; // values for codewords of three samples, or null
+    const float (*groups)[3]; // the three samples of each codeword; null: each has one sample
 };
 
 // A subband with one or two sets of samples, for one or two channels. Two channels that share a set

@@ -112,7 +112,7 @@ void FrameHeader::find_subbands(int mode_extension)
     subbands = 32;
     low_rate = false;
     if (layer == 2) {
-        // The index of the bitrate per channel.
+        // With two channels, the same subbands need twice the bitrate: an index that is 4 higher.
         const int index = mode == single_channel ? bitrate_index : bitrate_index - 4;
         low_rate = index <= 2;
         if (low_rate)

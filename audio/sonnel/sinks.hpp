@@ -15,7 +15,8 @@ public:
 
     int channel_count() const { return channels; }
 
-    // Returns the place for a channel's next samples, which are `channels` places apart.
+    // Reserves room for a channel's next samples. Returns the address of the first one. Each
+    // further sample is `channels` elements after the one before.
     std::int16_t* room(int channel, int samples)
     {
         return std::exchange(next[channel], next[channel] + samples * channels);

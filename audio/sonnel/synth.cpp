@@ -33,8 +33,8 @@ constexpr int window_half[257] = {
 #include "window.inc"
 };
 
-// factors[j][age] is the window's coefficient for output j, multiplied by the 1, 0 or -1 that turns
-// d into v (see the top of this file).
+// The outputs are computed from d, not from v (see the top of this file). So factors[j][age] is the
+// window's coefficient for output j, negated where v is -d, and 0 where v is 0.
 struct Window {
     float factors[32][16];
 };

@@ -35,7 +35,7 @@ private:
     int clip(float sample);
 
     float inputs[32][row_length]{};
-    // The transformed inputs, of the previous sixteen sample times and of the new ones.
+    // The transformed inputs. Each row begins with `past` older values; the new ones follow.
     float transformed[32][past + row_length]{};
     int channel;
     float scalefactor;

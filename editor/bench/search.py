@@ -31,7 +31,7 @@ RUSSIAN = [
     ("re-search-forward", r"\w+ё", "-iE", r"\w+ё"),
 ]
 
-# the searches, a line of the text, the number of lines in thousands, whether to search by letters, grep's locale
+# the searches, a line of the text, the number of lines in thousands, the value of whole-letters, grep's locale
 TEXTS = [
     (ENGLISH, "The quick brown fox jumps over the lazy dog, 0123456789 (foo) bar->baz;\n", 1400, "nil", "C"),
     (RUSSIAN, "Был холодный ясный апрельский день, и часы пробили тринадцать.\n", 145, "t", "C.UTF-8"),

@@ -35,9 +35,10 @@ struct console_type_ops {
     // Required. Returns whether the input of C is watched from the start.
     bool (*console_wants_input_op)(console* c) = nullptr;
     void (*console_close_op)(console* c) = nullptr;
-    // "semicanon" operations return a connection in the form that Lisp code sees. "canon" operations return the same
-    // value for all names of one connection, so that each name finds the console or device. For an invalid
-    // connection, "canon" operations return the unbound marker, or signal an error if ERRB requests that.
+    // A connection can have several names, such as ":0" and "localhost:0". "canon" operations return the same value for
+    // all of them; consoles and devices are looked up by this value. "semicanon" operations return the name that Lisp
+    // code sees. For an invalid connection, "canon" operations return the unbound marker, or signal an error if ERRB
+    // requests that.
     Lisp_Object (*console_conn_semicanon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
     Lisp_Object (*device_conn_semicanon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
     Lisp_Object (*console_conn_canon_op)(Lisp_Object connection, errb_mode errb) = nullptr;

@@ -112,8 +112,8 @@ bool is_used_at_other_terminals()
         controlling_console_is_live() ? as<console>(controlling_terminal_console) : nullptr;
     if (!is_used_without(c) || !hung_up_terminal_is_closed())
         return false;
-    // The terminal is closed, so the next read from it fails, and that deletes its console. Watch the input
-    // even if the console is suspended.
+    // The next read from the closed terminal fails, and then its console is deleted. But a suspended console is not
+    // read, so start to read its input again.
     if (c)
         watch_console_input(c);
     return true;

@@ -114,7 +114,7 @@ void read_late_quit_as_key()
     if (quit_flag != t)
         return;
     quit_flag = nil;
-    bool is_key = fake_quit_char_pending; // the event source will return C-g
+    bool is_key = fake_quit_char_pending; // if set, backend_next_event() will return C-g
     for (Lisp_Object e = deferred_event_queue.head; e != nil; e = as_event(e)->next)
         is_key |= is_quit_character(as_event(e));
     if (is_key)

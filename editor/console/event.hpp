@@ -42,10 +42,10 @@ struct event {
         struct {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
-            // The key to use instead of `keysym' after a prefix key, or if Latin letters are wanted. For a letter of
-            // another script, this is the Latin key at the same place on the keyboard. 0: always use `keysym'.
-            // A letter of several bytes has one event per byte. Only the last event has the Latin key itself here. The
-            // others have a list that contains it: they are dropped when the Latin key is used.
+            // For a letter of another script: the Latin letter on the same key, or nil if there is none. It replaces
+            // `keysym' after a prefix key, or if Latin letters are wanted. 0: always use `keysym'.
+            // A letter of several bytes has one event per byte. If the Latin letter is used, it replaces the last one,
+            // and the others are dropped. To mark those others, their value here is a list with the Latin letter.
             Lisp_Object in_sequence;
         } key;
         struct {

@@ -292,7 +292,8 @@ Lisp_Object event_window(Lisp_Object event)
     return w ? to_lisp(w) : nil;
 }
 
-// If the text has changed since it was drawn, the position may be within a letter.
+// Returns the start of the letter at POSITION. If the text has changed since it was drawn, POSITION may be in the
+// middle of a letter.
 static Lisp_Object letter_at(const pixel_location& found, int position)
 {
     if (!found.over || !position)

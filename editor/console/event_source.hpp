@@ -40,8 +40,8 @@ int schedule_timeout(int64_t milliseconds, int64_t resignal_milliseconds, Lisp_O
                      Lisp_Object object, bool async);
 void cancel_timeout(int id, bool async);
 bool timeout_pending_p(int id, bool async);
-// Returns the id of the timeout that the timer TIMER_ID is for, and stores its FUNCTION and OBJECT. If the timeout
-// repeats, schedules it again.
+// Call this when the timer TIMER_ID has expired. Returns the id of its timeout, and stores the timeout's FUNCTION and
+// OBJECT. If the timeout repeats, schedules it again.
 int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Object* object);
 // Calls FUNCTION with OBJECT. An error becomes a warning, and cancels the timeout.
 void run_timeout(int id, Lisp_Object function, Lisp_Object object, bool async);

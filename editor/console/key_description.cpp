@@ -231,7 +231,8 @@ static bool is_beginning(const lisp_vector& part, const lisp_vector& whole)
     return true;
 }
 
-// KEYS lead to MAP. Returns whether their beginning leads to MAP, too. ALL lists the keymaps found so far.
+// Whether ALL already lists MAP for a beginning of KEYS. Without this check, a keymap that contains itself would be
+// listed again and again.
 static bool leads_back(Lisp_Object map, Lisp_Object keys, Lisp_Object all)
 {
     for (; is_cons(all); all = cdr_of(all))
@@ -469,7 +470,7 @@ static bool is_mouse_key(Lisp_Object keysym)
 
 struct binding_table {
     bool partial, mice_only;
-    Lisp_Object shadows;       // a list of maps
+    Lisp_Object shadows;       // a list of maps; keys bound there are skipped
     Lisp_Object visited = nil; // maps already added; keys bound there are skipped in later maps
     Lisp_Object found = nil;   // protects the definitions in ROWS from the collector
     std::vector<described_binding> rows{};

@@ -150,7 +150,7 @@ static Lisp_Object deciding_event(Lisp_Object event_or_keys)
     return is<event>(last) ? ensure_live_event(last) : nil;
 }
 
-// Stores at most MAXIMUM of the active keymaps in ARRAY, and returns the number of all.
+// Stores the active keymaps in ARRAY, but at most MAXIMUM. Returns how many are active, which may be more.
 static int relevant_keymaps(Lisp_Object event_or_keys, int maximum, Lisp_Object* array)
 {
     map_collector maps{maximum, array};
@@ -196,7 +196,8 @@ std::vector<Lisp_Object> all_relevant_keymaps(Lisp_Object event_or_keys)
 
 // ---- Looking up
 
-// Looks up KEYS from INDEX on in the keymap PREFIX. If the result is a number, it counts the keys before INDEX, too.
+// The first INDEX keys lead to the keymap PREFIX. Looks up the other keys there. If the result is a number of keys,
+// it counts the first INDEX keys, too.
 static Lisp_Object look_up_after(Lisp_Object prefix, const key_data* keys, int count, int index,
                                  bool accept_default)
 {

@@ -59,7 +59,8 @@ bool selected_frame_asks()
     return f != nil && question_in(as<frame>(f)->minibuf_win);
 }
 
-// Shows the last question of WINDOW. Without a question, WINDOW does not stay selected.
+// Shows the newest question of the minibuffer window WINDOW. If there is none, and WINDOW is the
+// selected window of its frame, selects another one.
 static void show_question(Lisp_Object window)
 {
     if (!is_window(window) || !as<::window>(window)->live())

@@ -219,7 +219,7 @@ static void take_single_unread_event(Lisp_Object event)
     take_unread_event(unread, event);
 }
 
-// Returns whether the event was not read before.
+// Reads the next event into EVENT. Returns false if Lisp had put this event back to be read again.
 static bool read_next_event(Lisp_Object event)
 {
     if (unread_command_events != nil) {
@@ -245,9 +245,10 @@ static bool read_next_event(Lisp_Object event)
     return true;
 }
 
-// After a prefix key, or if Latin letters are wanted, replaces a letter of another script by the Latin letter on the
-// same key (see `in_sequence' in event.hpp). Returns false if the caller must drop E, because E is not the last byte
-// of its letter, or the key has no Latin letter.
+// Replaces a letter of another script by the Latin letter on the same key, if E comes after a prefix key or Latin
+// letters are wanted. Such a letter has one event for each byte (see `in_sequence' in event.hpp). Only the last of
+// these events becomes the Latin letter. For the others, and if the key has no Latin letter, returns false: the
+// caller must drop E.
 static bool settle_key(event* e)
 {
     if (e->type_code != key_press || e->key.in_sequence == box_int(0))
@@ -350,8 +351,8 @@ constinit forwarded_variable next_event_variables[] = {
     {"x-latin-letters-wanted", latin_letters_wanted},
     // A list of events of the user to read before any others.
     {"unread-command-events", unread_command_events},
-    // An event of the user to read before others, or nil.
-    // `unread-command-events' can hold several events.
+    // An event to read before new input of the user, or nil.
+    // The events in `unread-command-events' are read first.
     {"unread-command-event", unread_command_event},
     // A hash table that maps typed keys to the keys to read in their place.
     // Each is a character or the symbol of a function key.

@@ -27,7 +27,6 @@ struct pending_timeout {
     int64_t resignal_ms; // 0: only once
 };
 
-// The timeouts that were armed last come first.
 static Lisp_Object timeout_list, async_timeout_list;
 static Lisp_Object free_timeouts;
 static int timeout_id_counter;

@@ -101,7 +101,8 @@ static void open_console(console* c, Lisp_Object props)
 static void close_console(console* c)
 {
     tty_console_data* tty = tty_data(c);
-    if (tty->has_saved_modes) // still true only if opening the device has failed
+    // Deleting a device restores the modes. But a device that could not be opened was never deleted.
+    if (tty->has_saved_modes)
         tty_restore_modes(c);
     tty_flush_output(c);
     if (!tty->is_stdio)
@@ -139,13 +140,14 @@ static void join_starter()
     group_of_starter = 0;
 }
 
-// The program that started the editor was stopped. The shell will continue only that program's group, so the editor
-// joins it. The editor is then stopped when it tries to use the terminal again.
+// The program that started the editor was stopped, and the shell has taken the terminal. The editor goes back to that
+// program's group. Its next use of the terminal then stops it too, and the shell continues both together.
 static void stop_with_starter(int)
 {
     int saved_errno = errno;
     join_starter();
-    note_signal(SIGCONT); // the shell may have continued that group before the editor joined it
+    // The shell may have continued the starter's group before the editor joined it. Then the editor gets no SIGCONT.
+    note_signal(SIGCONT);
     errno = saved_errno;
 }
 

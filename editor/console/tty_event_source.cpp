@@ -95,7 +95,8 @@ static void tty_next_event(event* e)
             (std::exchange(timer_was_last, false) && take_process_event(e, ready)) ||
             take_due_timer(e) || take_process_event(e, ready))
             return;
-        // A signal ended the wait, or a terminal may be gone. This event does nothing, but lets the command loop act.
+        // A signal ended the wait, or a terminal may be gone. Return an event that does nothing, so that the
+        // command loop can react.
         empty_signal_event_pipe();
         e->type_code = event_type_code::eval;
         e->eval = {intern_zstring("identity"), nil};

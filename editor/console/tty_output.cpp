@@ -75,8 +75,8 @@ static int put_collected(int character)
     return character;
 }
 
-// Pauses, such as `$<5>', need tputs. But the text before the first pause must not go through tputs: it may end with
-// `$' (a column number can be sent as this character), and then tputs would not recognise the pause.
+// Only tputs can make pauses, such as `$<5>'. The text before the first pause is sent without tputs: this text may
+// end with a `$' that stands for a column number, and tputs would not find the pause in `$$<5>'.
 static void append_capability(tty_console_data* tty, const char* capability)
 {
     const char* pause = std::strstr(capability, "$<");
@@ -118,8 +118,8 @@ static void sync_cursor(tty_console_data* tty)
     tty->real_cursor_y = tty->cursor_y;
 }
 
-// After text, the place of the terminal's cursor is uncertain: the terminal may give a letter another width, or show a
-// message of another program.
+// After output, the terminal's cursor may not be where the editor expects it: the terminal may give a letter another
+// width, or show a message of another program. So always move it.
 void tty_sync_cursor(const console* c)
 {
     tty_console_data* tty = tty_data(c);
@@ -283,7 +283,7 @@ bool tty_visible_bell(device* d)
     flush(tty);
     current_tty = tty;
     ospeed = short(tty->speed_code);
-    // The string can contain a pause. The flash must begin before it.
+    // Send each character at once: the string can contain a pause, and the flash must begin before the pause.
     tputs(tty->can.visible_bell, 1, put_at_once);
     return true;
 }

@@ -224,8 +224,8 @@ static void append_columns(const window* w, std::string_view text, int start, in
     append_repeated(' ', end - std::max(column, start));
 }
 
-// Appends the text of RUNE to run_text. Its first CUT columns are not shown: the caller removes CUT bytes again.
-// So each of these columns gets exactly one byte.
+// Appends the text of RUNE to run_text. Its first CUT columns are hidden. Each of them must be one byte, because the
+// caller removes one byte for each hidden column.
 static void append_rune(window* w, const screen_cell& rune, int cut)
 {
     int width = rune.pixel_width;
@@ -349,7 +349,7 @@ void tty_park_cursor_at_bottom(const console* c)
     if (frame == nil)
         return;
     const ::frame* f = as<::frame>(frame);
-    // Row f->rows is below the screen. Terminals use their last row instead.
+    // Row f->rows is just below the screen. A terminal that is told to go there goes to its last row.
     if (f->cols != 0 && f->minibuf_win != nil)
         tty_blank_rectangle(f->minibuf_win, default_face_index, 0, f->rows, f->cols, 1);
     tty_set_logical_cursor(c, f->rows, 0);

@@ -238,8 +238,8 @@ Lisp_Object transient_marker()
     return to_lisp(record);
 }
 
-// What a new marker adds to bytes_consed_since_gc. Thousands of new markers make a collection due, because unused
-// ones slow down each change of their buffer.
+// What a new marker adds to bytes_consed_since_gc. It is so much that some thousands of new markers cause a
+// collection: until unused markers are collected, they slow down each change of their buffer.
 static int bytes_counted_for_marker()
 {
     int distance = std::max(0, gc_cons_threshold + gc_extra_distance);

@@ -470,7 +470,7 @@ void collect_garbage()
     gc_forbidden = 1;
     run_hook_trapping_errors("Error in pre-gc-hook", symbols.pre_gc_hook);
     Lisp_Object frame = selected_frame(), old_pointer = nil;
-    // Showing something allocates memory, and there may be none before the collection.
+    // To show anything, the editor must allocate memory. So show nothing when memory is short.
     bool show = !noninteractive && frame != nil && memory_reserve_is_whole();
     gc_protect guard(frame, old_pointer);
     if (show)

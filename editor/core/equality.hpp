@@ -8,8 +8,9 @@ Lisp_Object equal(Lisp_Object a, Lisp_Object b);
 
 // ---- Sorting
 
-// Compares two elements while a list A is merged with a list B. X is from B, and Y from A. A negative
-// result puts Y first, any other result X.
+// Returns a negative number if Y must come before X, and any other number if X must come before Y.
+// For equal elements, return a negative number, so that they keep their order. In
+// merge_sorted_lists(), X is from B and Y from A.
 using compare_function = int (*)(Lisp_Object x, Lisp_Object y, Lisp_Object argument);
 Lisp_Object sort_list_with_compare(Lisp_Object list, Lisp_Object argument,
                                    compare_function compare);

@@ -231,7 +231,7 @@ void fatal_signal_handler(int signal_number)
             print_to_stderr("\nLisp backtrace follows:\n\n");
             debug_print_backtrace();
         } catch (const lisp_exit&) {
-            // The program ends here, whatever was thrown.
+            // A Lisp error or `throw' in these calls must not keep the program from ending.
         }
     }
     install_signal_handler(signal_number, SIG_DFL);

@@ -546,7 +546,7 @@ static void* malloc_aligned(size_t alignment, size_t size)
     }
     if (size > largest_request || alignment > largest_request)
         return out_of_memory();
-    // Fragments are aligned to their size.
+    // A fragment is aligned to its size, so take one that is at least as large as ALIGNMENT.
     if (std::max(alignment, size) <= largest_fragment)
         return arena_malloc(std::max(alignment, size));
     if (belongs_outside(size))

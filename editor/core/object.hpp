@@ -111,7 +111,7 @@ struct record_type {
     int fixed_size = 0; // 0: size_method returns the size
     int (*size_method)(const void* record) = nullptr;
     int* type_index_cell = nullptr; // filled in by record_type_pair
-    bool is_basic = false;          // not an lcrecord
+    bool is_basic = false;          // its records begin with record_head, not lcrecord_head
 };
 
 // Never called: the collector recognizes marked records by this finalize method of their type.
@@ -119,8 +119,9 @@ void marked_twin_sentinel(void* record, bool for_disksave);
 // The mark method of types whose records are static data. It fails an assertion when called.
 Lisp_Object never_marked_sentinel(Lisp_Object record, mark_function mark);
 
-// A type, followed by its marked twin: a record is marked by setting its type to the twin.
-// Declare one as `constinit record_type_pair lisp_float::type{{.type_name = "float", ...}};'.
+// A record type and its twin, `marked`. The garbage collector marks a record by changing its type to the twin, and
+// later changes it back. The twin must directly follow the type in memory.
+// Declare a pair as `constinit record_type_pair lisp_float::type{{.type_name = "float", ...}};'.
 struct record_type_pair {
     record_type type;
     record_type marked;

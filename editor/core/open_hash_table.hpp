@@ -16,8 +16,8 @@ struct open_hash_table {
     bool null_key_present;
     uint32_t null_key_value;
     int size;
-    // The number of entries. Removing one does not reduce it: until the table is rebuilt, the slot does not count as
-    // empty, and a search needs an empty slot to end.
+    // The number of entries, including those removed since the table was last rebuilt. Their slots do not count as
+    // empty. A search ends only at an empty slot, so the table grows before there are none.
     int count;
     uint32_t (*hash)(uint32_t key);                  // null: the key is its hash
     bool (*test)(uint32_t stored_key, uint32_t key); // null: keys are compared by identity
@@ -33,7 +33,7 @@ open_hash_table* open_hash_table_new_string_keys(int expected_count);
 void open_hash_table_free(open_hash_table* table);
 int open_hash_table_prime_size(int expected_count);
 
-// Returns 0 if the table does not have KEY, else the stored key, or 1 for the key 0.
+// Returns 0 if the table does not have KEY. Otherwise returns the stored key, but 1 if that is 0.
 uint32_t open_hash_table_lookup(uint32_t key, const open_hash_table& table, uint32_t* value);
 void open_hash_table_put(uint32_t key, uint32_t value, open_hash_table& table);
 void open_hash_table_remove(uint32_t key, open_hash_table& table);
@@ -66,5 +66,5 @@ uint32_t hash_zstring(const char* text); // null hashes to 0
 uint32_t hash_bytes(const void* bytes, int size);
 bool zstrings_equal(const char* a, const char* b);
 
-// Makes the vector for the entries of a table with an owner (hash_tables.cpp).
+// Makes a vector for SIZE entries, and stores it in the Lisp hash table OWNER (hash_tables.cpp).
 open_hash_entry* allocate_owned_entries(Lisp_Object owner, int size);

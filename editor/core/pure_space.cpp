@@ -243,7 +243,8 @@ static Lisp_Object copy_all_levels(Lisp_Object x)
 }
 
 // (purecopy OBJECT)
-// Return OBJECT, or a copy of it in pure space while the library is built into the program.
+// Return OBJECT, or a copy of it in pure space.
+// A copy is made only while the editor is being built.
 Lisp_Object purecopy(Lisp_Object x)
 {
     if (!purify_flag || is_integer(x) || is_pure_object(x) || is_symbol(x))
@@ -251,8 +252,8 @@ Lisp_Object purecopy(Lisp_Object x)
     bool had_room = !pure_space_overflowed();
     Lisp_Object copy = copy_all_levels(x);
     if (had_room && pure_space_overflowed()) {
-        // The collector does not scan pure space, so it would free the parts that did not fit. Copy the whole
-        // object to the heap instead.
+        // The parts that did not fit are on the heap. The collector would free them, because it does not look for
+        // references in pure space. So copy the whole object to the heap.
         int64_t missing = overflow_bytes;
         copy = copy_all_levels(x);
         overflow_bytes = missing;

@@ -20,7 +20,8 @@ struct window;
 
 // ---- console/: consoles, events, the command loop, the echo area
 
-console* selected_console_or_null(); // the defaults if none is selected; null early in start-up
+// If no console is selected, returns console_defaults, which is null early in start-up.
+console* selected_console_or_null();
 bool is_console(Lisp_Object x);
 // Writes to a terminal, or to the standard output or error of a stream device.
 void write_to_device(Lisp_Object device, bool standard_output, const char* text, int length);

@@ -25,8 +25,8 @@
 int initialized;
 bool noninteractive;
 
-// The number of words on the new command line, from `run-quill-from-tquill' until the restart.
-// Before that, 0. After the restart, and in a dumped program, -1.
+// 0 at first. `run-quill-from-tquill' stores the number of words on the new command line here, and
+// restarts the program. After the restart, and in a dumped program, this is -1.
 static int restart_argc;
 static char** restart_argv;
 
@@ -120,7 +120,8 @@ static void fill_standard_descriptors()
 {
     for (int descriptor = 0; descriptor <= 2; ++descriptor)
         if (fcntl(descriptor, F_GETFD) == -1 && errno == EBADF)
-            open("/dev/null", descriptor == 0 ? O_WRONLY : O_RDONLY); // gets the lowest free number
+            // The lower numbers are in use, so the file gets the number DESCRIPTOR.
+            open("/dev/null", descriptor == 0 ? O_WRONLY : O_RDONLY);
 }
 
 void run_editor(const start_up_table& table, int argc, char** argv)

@@ -589,7 +589,8 @@ static void check_operation(Lisp_Object operation)
 // Return the symbol that VARIABLE is an alias of, or nil.
 // If VARIABLE has a value handler, the handler hides the alias, and the result is
 // nil. If FOLLOW-PAST-LISP-MAGIC is t, handlers do not hide the alias. If it is the
-// name of an operation, such as `set', only a handler for this operation does.
+// name of an operation that changes VARIABLE, such as `set', only a handler for
+// this operation hides the alias.
 static Lisp_Object variable_alias(Lisp_Object variable, Lisp_Object operation)
 {
     check_symbol(variable);

@@ -63,9 +63,10 @@ inline bool has_own_value_cell(Lisp_Object x)
 
 // A kind of record, buffers or consoles, with slots for the values of Lisp variables.
 struct slot_family {
-    // Not a real buffer or console: each slot holds the mode of a variable. If the mode is 0 or
-    // negative, each record has its own value of the variable. A positive mode is a bit: only
-    // records with this bit in their local flags have their own value; the others use the default.
+    // A record whose slots hold the modes of the variables, not their values. A mode is a number:
+    // - 0 or less: every buffer or console has its own value.
+    // - a single bit: only buffers or consoles with this bit in their local flags have their own
+    //   value. The others use the default.
     void* modes;
     void* defaults;   // a record whose slots hold the default values
     int flags_offset; // of the local flags in each record

@@ -300,8 +300,8 @@ static Lisp_Object list_fonts(Lisp_Object pattern, Lisp_Object device)
 
 // ---- Specifiers that belong to faces
 
-// INSTANTIATOR is [FACE PROPERTY ...] or [FACE]. Return the specifier of FACE for PROPERTY, by
-// default the property that the specifier X has in its own face.
+// INSTANTIATOR is [FACE PROPERTY ...] or [FACE]. Return the specifier of FACE for PROPERTY.
+// [FACE] means the same property as X: if X is the foreground of a face, return the foreground of FACE.
 static Lisp_Object inherited_property(Lisp_Object x, Lisp_Object instantiator,
                                       const char* unattached)
 {

@@ -38,7 +38,7 @@ struct frame : lcrecord_head {
     bool has_toolbars() const { return type_ops->toolbar_output_frame_op; } // not on terminals
 };
 
-extern int frame_display_in_progress; // above 0 while a frame is drawn, which delays size changes
+extern int frame_display_in_progress; // above 0 while a frame is drawn: size changes must wait
 
 inline device* device_of(const frame* f)
 {

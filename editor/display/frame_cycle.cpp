@@ -99,8 +99,8 @@ static bool visit_frames(frame* start, Lisp_Object device_spec, Function functio
 // Return the frame after FRAME, by default the selected one, in the cyclic order.
 // FRAMETYPE selects frames by their state: `visible', `iconic', `invisible',
 // `visible-iconic' or `invisible-iconic'. Append `-nomini' to exclude frames
-// that have only a minibuffer. `nomini' and nil mean all frames except these,
-// 0 means `visible-iconic', t means all frames, and a window means the frames
+// that have only a minibuffer. `nomini' and nil exclude only such frames. 0
+// means `visible-iconic', t means all frames, and a window means the frames
 // that use it as their minibuffer. DEVICE-SPEC is a device, a console, a
 // console type, `window-system', nil for the console of FRAME, or t for all
 // devices.

@@ -45,8 +45,8 @@ struct frame_metrics {
 
 // ---- Changing the size
 
-// The toolbars that are shown may be smaller or larger than the room that the frame reserves for
-// them. The text gets the difference.
+// How much of the room that is reserved for the toolbar is left for the text. Negative if the toolbar
+// that is shown is larger than that room.
 static int unused_toolbar_size(frame* f, toolbar_position side)
 {
     return toolbar_size(f, side) - f->toolbar_px[int(side)];

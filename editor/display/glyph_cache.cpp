@@ -131,7 +131,8 @@ void redraw_where_glyph_is_shown(Lisp_Object x)
         for_each_window(f, [&](window* w) { shown = shown || is_shown_in(w, x); });
         if (shown) // draw it again, even if its size is the same
             mark_frame_changed(f, change_kind::frame);
-        else if (as<glyph>(x)->glyph_type == glyph_kind::buffer) // it may now have an image
+        else if (as<glyph>(x)->glyph_type == glyph_kind::buffer)
+            // Perhaps it was not shown because it had no image until now.
             mark_frame_changed(f, change_kind::clip);
         redraw_toolbar_buttons_with_glyph(f, x);
     });

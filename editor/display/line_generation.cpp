@@ -172,7 +172,8 @@ static void end_at_newline(text_line& t)
     if (t.hidden_indentation) {
         int shown = skip_indented_lines(t, t.next);
         if (shown > t.next) {
-            // If the last hidden line has no newline, no line follows: go past the end of the text.
+            // The hidden lines may be the last ones, without a final newline. Then no line follows, and t.next must be
+            // past the end of the text.
             t.next = is_line_start(t.b, shown) ? shown : shown + 1;
             if (t.s.cursor == cursor_search::by_position && t.s.cursor_position < t.next)
                 t.s.cursor = cursor_search::next_rune;
@@ -225,7 +226,7 @@ static void end_when_full(text_line& t)
         t.rest->cursor = s.cursor == cursor_search::next_rune;
         s.cursor = cursor_search::ended;
     } else {
-        // If part of the last character is visible, the truncation glyph belongs to the text after that character.
+        // If part of the character at this position is visible, the truncation glyph gets the next position.
         if (s.pending->cur > 0)
             ++s.position;
         s.pending->clear();
@@ -265,8 +266,8 @@ static bool add_tab(text_line& t)
     int room = s.room();
     if (room < 0 || (room == 0 && t.truncates))
         return false;
-    // Tab stops count from the start of the buffer line, even if it is scrolled off. The hscroll
-    // glyph takes one column.
+    // Tab stops count from the start of the buffer line, which can be scrolled off to the left. The
+    // 1 is for the glyph that then takes the first column of the window.
     int origin = t.line->edges.left_in - std::max(t.start_column - 1, 0) * s.column_width;
     int stop_width = columns * s.column_width;
     int left = stop_width - (s.pixpos - origin) % stop_width;

@@ -324,8 +324,8 @@ static int add_item(line_writer& s, const pending_items& items, int first)
     lisp_assert(!"unknown kind of pending item");
 }
 
-// Add ITEMS until the line is full, and return how many were added. Only the first rune of a
-// character can carry the cursor.
+// Add ITEMS until the line is full. Return how many were added. Only the first item can get the
+// cursor, and only if WITHIN_CHARACTER is false.
 static int add_items(line_writer& s, const pending_items& items, bool within_character)
 {
     s.within_character = within_character;

@@ -19,7 +19,7 @@ struct font_measures {
 };
 font_measures measure_face(window* w, int face_index);
 
-// by_position: the rune at cursor_position gets the cursor. next_rune: the next one that is added.
+// Which of the runes still to be added gets the cursor: none, the one at cursor_position, or the next one.
 enum class cursor_search { ended, by_position, next_rune };
 
 struct line_writer {

@@ -57,14 +57,14 @@ int text_width_in_window_face(window* w, int face_index, std::string_view text);
 int text_width_in_frame_face(frame* f, Lisp_Object face, std::string_view text);
 
 void build_modeline_line(window* w, screen_line* line, line_kind kind);
-int modeline_shadow_pixels(window* w); // above the modeline, and as many below; 0 on terminals
+int modeline_shadow_pixels(window* w); // thickness on each side; 0 on terminals
 // Expand a mode-line format, for the title of a frame.
 std::string format_title_string(window* w, Lisp_Object format, int face_index, line_kind kind);
 
 void regenerate_window_lines(window* w, int start, int point, line_kind kind);
 bool point_in_window_lines(window* w, int point, line_kind kind);
 bool ensure_modeline_line(window* w, line_kind kind); // false: the window has no modeline
-bool modeline_keeps_height(window* w);                // false: the room for the text changed
+bool modeline_keeps_height(window* w);                // false: regenerate the text lines too
 int motion_modeline_height(window* w);
 
 // ---- Output (redisplay_output.cpp)

@@ -379,8 +379,8 @@ static void clear_strip(window* w, int top, int height)
 
 static void clear_strip_above(window* w)
 {
-    // The strip is the border and the row of pixels above it. That row belongs to the toolbar.
-    // Without a toolbar, it is outside of the frame.
+    // Clear the border and the last row of pixels of the toolbar above it. Without a toolbar, the
+    // strip begins one row above the frame.
     const frame* f = frame_of(w);
     clear_strip(w, f->toolbar_px[int(toolbar_position::top)] - 1, f->border_px + 1);
 }

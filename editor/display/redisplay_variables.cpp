@@ -52,8 +52,8 @@ void notice_moved_overlay_arrow()
 }
 
 constinit forwarded_variable redisplay_variables[] = {
-    // How many times to extend the cache of line starts towards a position outside it.
-    // After that, clear the cache and start it again at the position.
+    // If a position is outside the cache of line starts, extend the cache towards it at most this many times.
+    // If that is not enough, clear the cache and start it again at the position.
     {"redisplay-cache-adjustment", redisplay_cache_adjustment},
     // A partly visible last line is shown only if at least this many pixels of it are visible.
     // This applies only to window systems.

@@ -128,7 +128,8 @@ struct line_rest {
     }
 };
 
-screen_block* display_block_of_kind(screen_line* line, block_kind kind); // may still have old runes
+// Finds or adds the block. The caller must clear its runes before filling it.
+screen_block* display_block_of_kind(screen_line* line, block_kind kind);
 screen_line* line_to_fill(screen_lines* lines, int index); // INDEX: at most one past the last line
 void free_margin_glyphs(screen_line* line);
 void free_display_line_storage(screen_line* line);

@@ -333,7 +333,8 @@ static Lisp_Object scrollbar_to_bottom(Lisp_Object window)
 }
 
 // (scrollbar-vertical-drag OBJECT)
-// Scroll WINDOW to start with the line that has POSITION; OBJECT is (WINDOW . POSITION).
+// Scroll a window so that it starts with the line of a given position.
+// OBJECT is (WINDOW . POSITION).
 static Lisp_Object scrollbar_vertical_drag(Lisp_Object object)
 {
     window* w = live_window(car(object));

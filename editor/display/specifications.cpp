@@ -333,8 +333,8 @@ bool some_instantiator(Lisp_Object x, bool (*predicate)(Lisp_Object, Lisp_Object
 // If DEST is nil, make a new specifier. LOCALE, TAG-SET and EXACT-P select what
 // to copy, as for `remove-specifier'. HOW-TO-ADD says what happens to the old
 // specifications of DEST, as for `add-spec-to-specifier'. If it is nil, the
-// copies replace the old ones for the same locales. But if LOCALE is nil or a
-// type of locales, they replace the old ones for all locales of the copied types.
+// copies replace the old ones of the same locale. But if LOCALE is nil or a type
+// of locales, the copies replace the old ones of all locales of the same type.
 Lisp_Object copy_specifier(Lisp_Object x, Lisp_Object destination, Lisp_Object locale,
                            Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {

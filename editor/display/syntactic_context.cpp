@@ -22,7 +22,7 @@ static constinit struct {
         beginning_of_defun{"beginning-of-defun"}, scan_lists{"scan-lists"};
 } symbols;
 
-// Block comments start with a delimiter of two characters.
+// `block_comment' is any comment that starts with two characters, even a line comment such as // in C.
 enum class text_context { none, string, comment, block_comment };
 enum class delimiter { none, starter_begun, starter_complete, ender_begun };
 
@@ -118,8 +118,8 @@ void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new
     }
     if (state.scanned_to > start)
         state = line_start_state;
-    // Changes after region_end do not affect it. But if the expression is not closed, text inserted exactly there
-    // belongs to it.
+    // A change after region_end does not move it. Text inserted exactly at region_end does, because an expression
+    // that is not closed would include this text.
     if (start > state.region_end)
         return;
     bool end_moves = old_end <= state.region_end - 2 || old_end == start;

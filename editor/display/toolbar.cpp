@@ -540,8 +540,8 @@ static void window_toolbar_changed(Lisp_Object, window*, Lisp_Object)
     mark_changed_everywhere(change_kind::toolbar);
 }
 
-// The toolbar at the default position takes missing values from `default-toolbar' and similar
-// specifiers. This function is called when one of those changes.
+// Called when `default-toolbar', its size or its visibility changes. The toolbar at the default
+// position uses these values if it has none of its own.
 template <Lisp_Object toolbar_specifiers::*value, class Place>
 static void default_changed(Lisp_Object, Place*, Lisp_Object)
 {

@@ -12,8 +12,8 @@ enum class toolbar_position { top, bottom, left, right };
 struct toolbar_button : lcrecord_head {
     Lisp_Object next;
     Lisp_Object frame;
-    // A blank (a space between buttons) has no glyphs. Its up_glyph is t if it is raised, its disabled_glyph is t if
-    // it is flat, and its down_glyph is its size in pixels, or nil.
+    // A blank (a space between buttons) has no glyphs and uses these fields for other values: up_glyph is t if the
+    // blank is raised, disabled_glyph is t if it is flat, and down_glyph is its size in pixels, or nil.
     Lisp_Object up_glyph, down_glyph, disabled_glyph;
     Lisp_Object cap_up_glyph, cap_down_glyph, cap_disabled_glyph;
     Lisp_Object callback, enabled_p, help_string;

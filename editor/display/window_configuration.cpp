@@ -418,7 +418,7 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     for (const saved_window_entry* e = c->entries; e < c->entries + c->count; ++e)
         restore_window(c, *e, next_current);
     f->root_win = c->root;
-    // restore_window() has removed the mark from all windows of the configuration.
+    // restore_window() clears the mark. A window that still has it is not in CONFIGURATION, and will be deleted.
     if (as<window>(f->last_nonmini_win)->flags.configuration_mark)
         f->last_nonmini_win = frame_first_leaf(f);
     push_unwind_handler(end_restoration, cons(configuration, old));

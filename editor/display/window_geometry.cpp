@@ -33,12 +33,12 @@ int window_character_width(window* w)
 
 // ---- The place of a window in its frame
 
-// For first_hchild, `first' means that no window is to the left, `last' that none is to the right.
-// For first_vchild, they mean that none is above, or below. The minibuffer does not count.
 struct place_in_combinations {
     bool first = true, last = true;
 };
 
+// With first_hchild, return whether W is at the left edge (`first') and at the right edge (`last') of its frame.
+// With first_vchild, return the same for the top and the bottom. The minibuffer does not count.
 static place_in_combinations place_among(const window* w, Lisp_Object window::*children)
 {
     place_in_combinations place;

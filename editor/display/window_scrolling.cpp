@@ -100,7 +100,8 @@ Lisp_Object window_start(Lisp_Object window)
 
 // (window-end &optional WINDOW GUARANTEE)
 // Return the position after the last character that WINDOW, by default the selected one, shows.
-// The value is that of the last redisplay, unless GUARANTEE is non-nil.
+// If GUARANTEE is non-nil, compute the position from the present text. Otherwise, return
+// the position that the last redisplay found, which may be out of date.
 static Lisp_Object window_end(Lisp_Object window, Lisp_Object guarantee)
 {
     ::window* w = resolve_window_or_selected(window);

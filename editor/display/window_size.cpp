@@ -47,8 +47,8 @@ static int minimum_size(window* w, bool is_height)
     return characters * character_size(w, is_height);
 }
 
-// Return the size before it was rounded to whole characters, so that rounding errors do not add up.
-// A difference of a character or more has another cause: then return the present size.
+// share_out() rounds sizes to whole characters. Return the size before rounding, so that rounding errors do not add up.
+// If the two sizes differ by a character or more, the size was changed elsewhere: then return the present size.
 static double exact_size(const window* w, const window_dimension& side, int unit)
 {
     int size = w->*side.size;

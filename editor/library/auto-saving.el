@@ -125,8 +125,8 @@ FAILED means that the last choice could not be written. Return nil if there is n
     (let ((file (auto-saved-file)) (name buffer-auto-save-file-name))
       (make-auto-save-directory)
       (cond ((not failed)
-             ;; Do not overwrite the file of another run. A negative size means that the buffer has shrunk a lot:
-             ;; then the old file keeps the longer text.
+             ;; Do not overwrite another run's file. If `buffer-saved-size' is negative, a lot of text was deleted:
+             ;; then do not overwrite this run's file either, because it still has that text.
              (if (and (or (< buffer-saved-size 0) (not (member name own-auto-save-files))) (file-exists-p name))
                  (setq name (auto-save-file-name-of file))))
             ((member name (auto-save-names file t)) (setq name nil))
@@ -257,7 +257,8 @@ With RUNNING t, return those of the editors that are running, including this one
         (dolist (list (directory-files directory t "\\`list-[0-9]+-"))
           (let ((process (string-to-number (substring list (+ (length directory) 5)))))
             (if (eq running (or (equal list auto-save-list-file-name)
-                                ;; In containers, an earlier run may have had the process number of this one.
+                                ;; Another list with this editor's process number is from an earlier run:
+                                ;; in containers, each run may get the same number.
                                 (and (/= process (quill-pid)) (editor-runs-p process))))
                 (push list lists)))))
     lists))

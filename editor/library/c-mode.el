@@ -102,7 +102,7 @@ Line up definitions with the one before point, because some people indent them w
     (+ (current-indentation)
        (cond ((eq next ?{) 0)
              ((looking-at c-head) c-basic-offset)
-             ((not operator) 0)         ; the line before has only a type or template
+             ((not operator) 0)         ; after a line such as `static int' or `template <class T>'
              ((c-continuation-p) (if (and (looking-at ": ") (not (memq next '(?, ?:)))) 2 0))
              (t c-basic-offset)))))
 

@@ -78,7 +78,8 @@ Only modes of `auto-mode-alist' count: others are for the user to choose, and co
   "Edit the file NAME in place of the current buffer, which is killed."
   (interactive (list (read-file-name "Find alternate file: " nil buffer-file-name)))
   (let ((old (current-buffer)))
-    ;; This gives the user's buffers without a file an auto-save file, so that the question below covers them.
+    ;; The question below is skipped if the buffer has neither a file nor an auto-save file. So first turn on
+    ;; auto-saving for the user's changed buffers.
     (auto-save-notes)
     (if (and (buffer-modified-p)
              (or buffer-file-name buffer-auto-save-file-name)

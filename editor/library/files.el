@@ -116,7 +116,8 @@ One undo command takes that back. If FILE cannot be decoded, the old text stays.
               buffer-file-format format)
         (set-buffer-modified-p modified)
         (if buffer-file-truename (lock-buffer))
-        (or unchanged (set-visited-file-modtime '(0 . 1))))))) ; saving still asks before it overwrites the file
+        ;; If others have changed the file, saving must still ask before it overwrites it.
+        (or unchanged (set-visited-file-modtime '(0 . 1)))))))
 
 (defun format-at-point ()
   "Return the entry of `file-formats' for the text after point, or nil."

@@ -81,7 +81,7 @@ With QUERY, ask about each match. FROM is a regular expression if REGEXP, and on
                 (setq count (1+ count))
                 (if query (push (list (copy-marker start t) old (point-marker)) places))))
             (if (eq answer 'all) (setq query nil))
-            (restore-match-data match)        ; detaches its markers
+            (restore-match-data match)        ; detaches the markers in `match'
             (setq match next)))
       (isearch-unhighlight))
     (message "Replaced %d occurrence%s" count (if (= count 1) "" "s"))
@@ -104,7 +104,8 @@ AFTER-MATCH means that the last match ended at START. Ignore an empty match ther
 (defun replace-take-back (place)
   "Go back to PLACE, an element of `places' in `perform-replace'. If it was replaced, restore its text and return t."
   (let ((start (car place)) (end (nth 2 place)))
-    ;; After an empty replacement, START equals END. Text inserted there later moves START away, but END stays.
+    ;; If the new text is empty, both markers are at the same place. Text that is inserted there later moves START,
+    ;; but not END, so END is then before START.
     (goto-char (if end (min start end) start))
     (when end
       (if (< start end) (delete-region start end))

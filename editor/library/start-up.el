@@ -139,8 +139,8 @@ Remove its arguments from `command-line-args-left'."
   ;; Discard the waiting input in two cases:
   ;; - The key is unknown. The waiting input may be the rest of its bytes.
   ;; - C-g interrupted a running command. Then `last-input-char' is not C-g.
-  ;; Keep the input if a command read C-g as a key, or if `events-typed-here' quit: it has put back keys that must
-  ;; still take effect.
+  ;; Keep the input if a command read C-g as a key. Also keep it if `events-typed-here' quit: it has put keys for
+  ;; another window into `unread-command-events'.
   (if (or (eq (car condition) 'undefined-keystroke-sequence)
           (and (eq (car condition) 'quit) (not (eq last-input-char ?\C-g)) (null unread-command-events)))
       (discard-input)

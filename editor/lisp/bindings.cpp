@@ -73,7 +73,7 @@ void push_unwind_handler(unwind_function function, Lisp_Object argument)
 
 // ---- Buffer-local bindings
 
-static Lisp_Object popped_symbol; // the symbol of the entry whose handler is running
+static Lisp_Object popped_symbol; // the variable whose binding ends, for the functions below
 
 static void in_buffer(Lisp_Object buffer, Lisp_Object (*change)(Lisp_Object, Lisp_Object),
                       Lisp_Object symbol, Lisp_Object value)

@@ -493,7 +493,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
             continue;
         }
 
-        // The other instructions may run Lisp code, which may start a collection.
+        // The other instructions may run Lisp code or start a collection. Both need the current value_stack_top.
         value_stack_top = top + 1;
         switch (opcode) {
         case 8 ... 15: // varref

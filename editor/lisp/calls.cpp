@@ -358,7 +358,8 @@ void watch_for_endless_hook(Lisp_Object hook)
     push_unwind_handler(end_watch, hook);
 }
 
-static Lisp_Object mistakes; // handler clauses for errors such as wrong names
+// Handlers for call_with_handlers(), for errors such as wrong names: they remove a function from its hook.
+static Lisp_Object mistakes;
 
 Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* args, hook_mode mode, bool any_error)
 {

@@ -53,7 +53,8 @@ Lisp_Object call_under_catch(Lisp_Object tag, Body body, bool* threw = nullptr)
 
 [[noreturn]] Lisp_Object throw_to(Lisp_Object tag, Lisp_Object value);
 
-// For call_with_handlers. Makes a cell for active_handlers. The cell is also the tag of the catch.
+// Only call_with_handlers() uses these. The first makes CELL, which is also the tag of the catch. The second puts CELL
+// at the front of active_handlers.
 Lisp_Object new_condition_case_entry(Lisp_Object handlers);
 void activate_condition_case_entry(Lisp_Object cell);
 

@@ -196,8 +196,8 @@ static int count_arguments(Lisp_Object list)
     return tail == nil ? count : unbox_int(length(list));
 }
 
-// Evaluates COUNT arguments onto the value stack, which protects them from the collector. While an
-// argument is evaluated, its place on the stack protects the rest of LIST, even if the form is changed.
+// Puts the values of COUNT arguments on the value stack, which protects them from the collector. Until a value is
+// known, its place holds the rest of LIST: if the evaluation changes the form, nothing else protects that rest.
 static inline Lisp_Object* eval_arguments(Lisp_Object list, int count)
 {
     Lisp_Object* args = value_stack_top;
@@ -468,7 +468,8 @@ Lisp_Object run_lambda_with_args(Lisp_Object function, int count, Lisp_Object* a
 
 // ---- Autoloading
 
-// Restores what a failed load has replaced. The entries are (SYMBOL . OLD-DEFINITION) and (OLD-FEATURES).
+// Restores the functions and the value of `features' that a failed load has replaced. The entries of
+// autoload_undo_list are (SYMBOL . OLD-DEFINITION) and (OLD-FEATURES).
 static Lisp_Object restore_autoload_undo(Lisp_Object saved)
 {
     Lisp_Object entries = autoload_undo_list;
@@ -476,7 +477,7 @@ static Lisp_Object restore_autoload_undo(Lisp_Object saved)
     autoload_undo_list = saved;
     for (; is_cons(entries); entries = cdr_of(entries)) {
         Lisp_Object entry = car_of(entries);
-        // If the old definition was nil, the entry is (SYMBOL). So check that it begins with a list.
+        // (OLD-FEATURES) begins with a list. (SYMBOL) means that the old definition of SYMBOL was nil.
         if (cdr_of(entry) == nil && is_list(car_of(entry)))
             set(symbols.features, car_of(entry));
         else

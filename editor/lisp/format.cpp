@@ -158,7 +158,8 @@ static bool is_real_converter(char converter)
     return std::strchr("feEgG", converter);
 }
 
-// snprintf() pads with zeros, because they go after the sign. write_padded() pads with blanks.
+// Zeros that fill the width go between the sign and the digits, so snprintf() writes them. Blanks are added by
+// write_padded().
 static void write_number(lstream* stream, format_spec spec, int64_t integer, double real)
 {
     std::string conversion = "%";

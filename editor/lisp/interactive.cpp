@@ -45,7 +45,8 @@ static constinit struct {
         disabled_command_hook{"disabled-command-hook"}, execute_kbd_macro{"execute-kbd-macro"};
 } symbols;
 
-// The command history has calls of these functions, such as (point), instead of their values.
+// If an argument is one of these positions, the command history contains a call, such as (point),
+// instead of the value.
 static constinit struct {
     symbol_global point{"point"}, mark{"mark"}, region_beginning{"region-beginning"},
         region_end{"region-end"};

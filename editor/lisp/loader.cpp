@@ -502,7 +502,8 @@ static Lisp_Object eval_buffer(Lisp_Object object, Lisp_Object printflag)
     gc_protect guard(object);
     bind_output(printflag);
     push_saved_excursion();
-    // Reading the forms moves point in their buffer, so save that too. They still act on the current buffer.
+    // Reading the forms moves point in OBJECT, so save that point too. Then return to the buffer that was
+    // current: the forms act on it.
     Lisp_Object here = current_buffer();
     set_buffer(object);
     push_saved_excursion();

@@ -3,8 +3,8 @@
 
 #include "core/object.hpp"
 
-// Returns the target for a Lisp STREAM argument. nil means the value of `standard-output', and t the selected
-// frame. For t, the result is nil (standard output) in batch mode or without a frame.
+// Returns where to print for a Lisp argument STREAM. nil means the value of `standard-output', t the selected frame.
+// In batch mode or without a frame, t means the program's standard output, and this function returns nil.
 Lisp_Object resolve_print_target(Lisp_Object stream);
 // A stream that collects text and writes it to TARGET in blocks.
 Lisp_Object print_stream_open(Lisp_Object target);

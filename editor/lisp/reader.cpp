@@ -340,8 +340,8 @@ static Lisp_Object read_based_integer(Lisp_Object source, int base)
 static Lisp_Object read_string(Lisp_Object source)
 {
     std::string token;
-    // Whether the string begins with \ and a newline. Such a string is in the documentation file, so the
-    // program that will be dumped stores 0 instead.
+    // Whether the string begins with \ and a newline, which marks documentation. The program that will be
+    // dumped stores 0 for such a string, because the documentation file contains the text.
     bool placeholder = false;
     for (;;) {
         quit_check();

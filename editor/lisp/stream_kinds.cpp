@@ -90,7 +90,7 @@ struct fd_data {
     int pty_limit; // the terminal driver's longest line; pty_eof splits longer ones
     unsigned char pty_eof;
     int since_pty_flush;
-    off_t start, current, end; // end -1: no limit
+    off_t start, current, end; // positions in the file; `end' is -1 if there is no limit
 };
 
 static int write_to_fd(fd_data& data, const unsigned char* bytes, int size)

@@ -55,8 +55,8 @@ static void pause_one_second()
         call_lisp_1(symbols.sleep_for, box_int(1));
 }
 
-// For the FIRST text that could not be written, the message blinks for three seconds. For others, there is no
-// pause: on a full disk, every text fails.
+// If this is the FIRST failure, the message blinks for three seconds. Later failures cause no pause: on a full
+// disk, every text fails.
 static void show_failure(Lisp_Object buffer, bool first)
 {
     if (gc_in_progress || preparing_for_armageddon || !as<::buffer>(buffer)->live())
@@ -83,8 +83,8 @@ static bool is_missing_at_the_end(Lisp_Object file)
     return preparing_for_armageddon && access(name_text(file), F_OK) != 0;
 }
 
-// A negative saved size turns auto-saving off, unless auto_save_begins_anew is set. That flag means that the
-// text has shrunk a lot, and that the next auto-save writes to another file.
+// A negative saved size usually turns auto-saving off. But when the text has shrunk a lot, is_postponed() makes the
+// size negative so that the next auto-save writes to another file. auto_save_begins_anew marks this case.
 static bool needs_auto_save(const buffer* b)
 {
     return !b->base_buffer && is_string(b->auto_save_file_name) && is_modified(b) &&
@@ -172,7 +172,7 @@ static bool write_auto_save_file()
     return !failed;
 }
 
-// False: the text could not be written, and the next auto-save tries again.
+// Returns false if the text could not be written. Then the next auto-save tries again.
 static bool auto_save_buffer(buffer* b, time_t started, bool all_saved)
 {
     Lisp_Object saved = to_lisp(b), original = current_buffer();

@@ -198,7 +198,7 @@ static bool others_write_to(owned_descriptor& file)
         return false;
     file.close();
     // The system refuses a read lease on a file that is open for writing. If another program opens the file during the
-    // lease, the editor gets SIGURG, which is ignored by default.
+    // lease, the system sends a signal to the editor. Choose SIGURG, which is ignored by default.
     fcntl(reading, F_SETSIG, SIGURG);
     bool refused = fcntl(reading, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
     fcntl(reading, F_SETLEASE, F_UNLCK);
@@ -258,13 +258,14 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
         owned_descriptor(fcntl(own, F_DUPFD_CLOEXEC, STDERR_FILENO + 1)).swap(descriptor);
         return descriptor >= 0;
     }
-    // Follow links below /proc: a file may have no other name, and users cannot create links there.
+    // Links below /proc are always followed. Users cannot create links there, and a link such as /proc/123/fd/4 may be
+    // the only name of an open file.
     bool in_proc = string_view(path).starts_with("/proc/");
-    // With O_NONBLOCK, opening a pipe that nobody reads is an error instead of an endless wait.
     auto open = [=](int flags) {
         return is_true_name && !in_proc ? open_without_links(path, flags, mode)
                                         : os_open(path, flags, mode);
     };
+    // With O_NONBLOCK, opening a pipe that nobody reads is an error instead of an endless wait.
     owned_descriptor(open_or_make(open, O_WRONLY | O_NONBLOCK | O_NOCTTY)).swap(descriptor);
     if (descriptor < 0 || fstat(descriptor, &old) != 0)
         return false;
@@ -388,8 +389,8 @@ bool output_file::take_name()
     return false;
 }
 
-// On a busy disk, writing may take many seconds. Meanwhile, others may save the file. Inodes and fractions of seconds
-// are not compared, because some file systems do not keep them.
+// Whether others have saved the file since it was opened. On a busy disk, writing may take many seconds.
+// Don't compare inode numbers or fractions of seconds: on some file systems, they change by themselves.
 bool output_file::others_changed_old_text()
 {
     struct stat now;

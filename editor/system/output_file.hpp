@@ -17,7 +17,7 @@ class output_file {
     std::string waiting; // text that is not written yet
     struct stat old = {}, state = {};
     bool in_place = false; // the old text is written over
-    output_file* outer;    // the next older output_file that still exists
+    output_file* outer;    // the next older output_file, or null; it must outlive this one
 
 public:
     output_file();

@@ -117,7 +117,8 @@ static common_text compare_with_file(const file_read& file, int descriptor, int 
     return common;
 }
 
-// Returns how many of the SIZE bytes after FROM form whole letters. A deletion must not begin inside a letter.
+// Returns how many of the SIZE bytes after FROM form whole letters. The caller deletes the text
+// after them, and must not delete only a part of a letter.
 static int size_of_head_letters(const buffer* b, int from, int size)
 {
     char last[longest_letter];

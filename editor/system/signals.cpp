@@ -27,7 +27,7 @@ volatile int async_event_pending, input_signal_count;
 Lisp_Object quit_flag, inhibit_quit;
 int quit_check_inhibited;
 
-static volatile int quit_check_signal_pending; // the event source may have a quit character
+static volatile int quit_check_signal_pending; // the next quit check must look for a quit character
 static volatile int async_alarm_pending, alarm_during_input_wait;
 static bool timeout_runs_during_input_wait;
 static int blocking_call_depth;
@@ -133,7 +133,6 @@ void cancel_async_timeout(int id)
         rearm_async_timer();
 }
 
-// Until unblock_async_interrupts, the timer serves no timeouts and terminals do not signal input. The calls nest.
 static void block_async_interrupts()
 {
     if (interrupt_handlers_installed)

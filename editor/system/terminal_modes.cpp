@@ -52,7 +52,7 @@ bool hung_up_terminal_is_closed()
     // If a shell started the editor, SIGHUP may arrive a moment before the terminal is closed. Wait up to a second.
     pollfd watched[] = {{STDIN_FILENO, 0, 0}, {STDERR_FILENO, 0, 0}};
     constexpr timespec a_second{1, 0};
-    sigset_t all; // a second SIGHUP would shorten the wait
+    sigset_t all; // blocked during the wait, because a second SIGHUP would end it early
     sigfillset(&all);
     ppoll(watched, std::size(watched), &a_second, &all);
     return is_closed_terminal(STDIN_FILENO) || is_closed_terminal(STDERR_FILENO);

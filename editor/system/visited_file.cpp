@@ -67,7 +67,7 @@ void note_visited_file(buffer* b, const char* path, const struct stat& status, u
     b->visited_size = status.st_size;
     b->visited_mode = status.st_mode;
     b->visited_nanoseconds = status.st_mtim.tv_nsec;
-    // Do not read files of size 0: in /proc, reading may have an effect.
+    // Files in /proc have size 0, and reading them may have an effect. So do not read files of size 0.
     bool has_text = status.st_size > 0 || digest == text_digest().result();
     b->visited_digest = !S_ISREG(status.st_mode) || !has_text ? 0
                         : digest == 0                         ? digest_of(path)
@@ -81,8 +81,8 @@ void note_visited_time(buffer* b, int64_t time)
     b->visited_mode = 0;
 }
 
-// Others may write a text of the same size within the same second, so the file is read if its exact date has changed.
-// The nanoseconds are 0 if the file system stores only whole seconds.
+// Others may write a text of the same size within the same second. So this reads the file if its exact date has
+// changed. Nanoseconds of 0 are ignored: some file systems store only whole seconds.
 static bool has_another_text(const buffer* b, const struct stat& status)
 {
     int64_t nanoseconds = status.st_mtim.tv_nsec;

@@ -328,7 +328,7 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     output_file output;
     if (visiting)
         output.digest = &digest;
-    // Another editor may have written the file since its date was checked.
+    // Let other editors finish writing the file. Then check its date again: it may have changed since the first check.
     owned_descriptor turn(visiting || append != nil ? take_turn(name_text(filename)) : -1);
     if (unchanged && verify_visited_file_modtime(original) == nil)
         signal_writing_failed(filename, ESTALE);

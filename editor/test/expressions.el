@@ -125,7 +125,8 @@
       (while (< cut (point-max))
         (let ((state (parse-partial-sexp 1 cut)))
           (setq state (parse-partial-sexp cut (point-max) nil nil state))
-          (setcar (nthcdr 6 state) (nth 6 whole)) ; ignore the minimum depth, which is that of the second part
+          ;; Ignore the minimum depth: the second parse finds only that of its own part.
+          (setcar (nthcdr 6 state) (nth 6 whole))
           (or (and (= (car state) (car whole)) (equal (nthcdr 3 state) (nthcdr 3 whole)))
               (setq different (cons cut different)))
           (setq cut (1+ cut))))

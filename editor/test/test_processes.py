@@ -147,7 +147,7 @@ class OnTerminal(FolderTest):
         self.expect("*scratch*")
         self.evaluate("(let ((inhibit-quit t)) (message \"deaf\") (sit-for 0) (while t))")
         self.expect("deaf")
-        # The second interrupt shows the question, unless it arrives before the first one was handled.
+        # Type C-g until the question appears. Two are enough, unless they come so fast that they count as one.
         self.terminal.wait_for(
             lambda screen: "Auto-save? (y or n)" in screen.text() or self.terminal.type(keys("C-g")))
         self.type(b"n\n", "Abort (and dump core)? (y or n)")

@@ -218,7 +218,8 @@ class Recovery(SessionTest):
         os.mkdir(self.path("tmp"))
         self.environment["TMPDIR"] = self.path("tmp")
         # The output is too large for a pipe, so `begun' exists only after the editor has read some of it.
-        # Nothing reads the shell's messages after the editor has ended, so they go to /dev/null.
+        # The shell's messages go to /dev/null. After the editor has ended, writing them to the pipe would kill
+        # the shell before it creates `ended'.
         self.write("program", "exec 2>/dev/null; trap 'echo > ended; exit' HUP\n"
                               "head -c 200000 /dev/zero; echo > begun; while :; do sleep 0.1; done")
         self.start(self.text)

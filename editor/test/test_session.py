@@ -416,7 +416,7 @@ class Session(SessionTest):
         self.type(begin + b"Hu\xe1\xba")
         time.sleep(6)
         self.type(b"\x11\x18", "\nHu^X")
-        # After ESC [ is typed, the editor does not wait for the rest of a marker.
+        # A user may also type ESC [, the first bytes of `begin`. Then the editor must not wait for the rest.
         tries = itertools.count()
 
         def delay():

@@ -48,7 +48,8 @@ class StartUp(FolderTest):
         self.assertIn(b"COUNT", result.stdout)
 
     def test_output_that_is_lost_is_a_failure(self):
-        for streams in (">/dev/full", "<&- >&-"):  # no file that the editor opens may replace a closed stream
+        # If standard output is closed, the output must not go into a file that the editor opens.
+        for streams in (">/dev/full", "<&- >&-"):
             result = subprocess.run(["sh", "-c", f'"$0" -batch -eval "(princ 1)" {streams}', program("tessel-tty")],
                                     stderr=subprocess.PIPE, timeout=PATIENCE)
             self.assertEqual(result.returncode, 1, streams)

@@ -112,7 +112,7 @@ class Terminals(FolderTest):
         for rows in (5, 3):  # back to the old size before the editor handles the first change
             self.terminal.resize(rows, 100)
         self.expect("(Lisp Interaction)")
-        # After the answer to a question, the windows come back, but with the current size.
+        # The answer to a question restores the earlier windows. They must fit the terminal's new size.
         self.terminal.type(b"\x18b")
         self.expect("Switch to buffer")
         self.terminal.resize(9, 90)

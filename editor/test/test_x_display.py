@@ -445,7 +445,7 @@ class Input(OnDisplay):
             (or reported (setq reported (note 'late)))
             (let ((i 1000000)) (while (> (setq i (1- i)) 0)))) nil 0.001))""")
         self.expect("late")
-        self.check("(+ 1 2)", "3")  # the editor reads this form from a process
+        self.check("(+ 1 2)", "3")  # the form reaches the editor as the output of a process
 
     def test_questions_in_two_frames(self):
         self.start("-geometry", "60x10+0+0")

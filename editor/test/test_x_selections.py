@@ -104,7 +104,8 @@ class Selections(OnDisplay):
     def test_letters_are_converted_to_the_locale(self):
         for text, received in (
                 (r"caf\303\251", "caf\xe9"),
-                (r"caf\303\251 \342\202\254", "caf\xc3\xa9 \xe2\x82\xac")):  # Latin-1 lacks the last letter
+                # Latin-1 has no euro sign, so this text stays in UTF-8.
+                (r"caf\303\251 \342\202\254", "caf\xc3\xa9 \xe2\x82\xac")):
             self.touch(600)
             self.other.eval(f'(kill-new "{text}")')
             self.touch(100)

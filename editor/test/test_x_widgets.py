@@ -391,7 +391,7 @@ class Bars(Widgets):
         wait_for_top("(= line 199)")
         self.screen.drag(1, (x, bottom - 15), (x, 100), (x, 0))
         wait_for_top("(= line 0)")
-        # Delete during a drag scrolls the window back.
+        # The Delete key, pressed during a drag, scrolls the window back to where it was.
         self.screen.drag(1, (x, 40), (x, 70), (x, 120))
         wait_for_top("(> line 15)")
         self.wait_until_idle()

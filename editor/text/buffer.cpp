@@ -100,9 +100,8 @@ void startup_buffer()
 void late_setup_buffer()
 {
     define_buffer_slot_variables();
-    // Emptying the list of buffers hides this buffer from the user.
     print_scratch_buffer = get_buffer_create(string_from_zstring(" prin1"));
-    buffer_name_list = nil;
+    buffer_name_list = nil; // hides print_scratch_buffer from the user
     as<buffer>(make_scratch_buffer_current())->undo_list = t;
 }
 

@@ -19,7 +19,7 @@ struct buffer_text_store {
     buffer_text_changes* changes;
 };
 
-// `buffer-local-variables' returns the variables in the reverse of this order.
+// Keep this order, because Lisp sees it: `buffer-local-variables' returns the variables in reverse order.
 struct buffer_slots {
     Lisp_Object name; // nil after the buffer was killed
     Lisp_Object file_name, directory, backed_up, saved_size, auto_save_file_name, read_only, mark,

@@ -237,7 +237,7 @@ static Lisp_Object generate_new_buffer_name(Lisp_Object name, Lisp_Object ignore
     check_string(name);
     if (lookup_buffer(name, false) == nil)
         return name;
-    // There are more numbers here than buffers, so one of them is free.
+    // taken[N], for N from 2, says whether NAME<N> is taken. There are more numbers than buffers, so one is free.
     std::vector<bool> taken(size_t(unbox_int(length(buffer_name_list))) + 3);
     auto note = [&](const lisp_string& other, bool is_taken) {
         if (size_t number = size_t(suffix_number(as_string(name), other)); number < taken.size())

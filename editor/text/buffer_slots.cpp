@@ -31,8 +31,8 @@ static constinit struct {
 
 // ---- Modes
 
-// A buffer uses the default value until the variable is set in it, and again after kill-all-local-variables.
-// buffer_local_slot_modes replaces this 1 by a different bit of local_flags for each such variable.
+// The variable has its default value in a buffer until it is set there, and again after kill-all-local-variables.
+// In buffer_local_slot_modes, each of these variables has its own bit of local_flags instead of this 1.
 constexpr int follows_default = 1;
 constexpr int own = 0;            // each buffer has its own value; changing the major mode keeps it
 constexpr int of_major_mode = -1; // like `own', but changing the major mode resets the value
@@ -167,12 +167,17 @@ constinit forwarded_variable buffer_slot_variables[] = {
     {"overwrite-mode", in_buffer, &slots.overwrite_mode},
     // *Non-nil means that abbrevs expand as they are typed.
     {"abbrev-mode", in_buffer, &slots.abbrev_mode},
-    // The changes that can be undone in this buffer, newest first; t records none.
-    // An entry is nil between two commands; (START . END) for inserted text;
-    // (TEXT . POSITION) for deleted text, where POSITION is negative if point was
-    // at its end; a position for point; (t HIGH . LOW), the visited file's time, if
-    // the buffer was unmodified; an extent that was attached; or (EXTENT START END)
-    // for one that was detached.
+    // The changes that can be undone in this buffer, newest first.
+    // If the value is t, no changes are recorded. The entry nil separates the changes of
+    // two commands. The other entries are:
+    //  (START . END)       Text was inserted there.
+    //  (TEXT . POSITION)   TEXT was deleted there. POSITION is negative if point was at
+    //                      the end of TEXT.
+    //  POSITION            Point was there.
+    //  (t HIGH . LOW)      The buffer was unmodified. HIGH and LOW are the time of the
+    //                      visited file.
+    //  EXTENT              EXTENT was attached.
+    //  (EXTENT START END)  EXTENT was detached from there.
     {"buffer-undo-list", in_buffer, &slots.undo_list},
     // The formats in which the visited file is saved.
     {"buffer-file-format", in_buffer, &slots.file_format},

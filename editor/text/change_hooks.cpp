@@ -51,7 +51,7 @@ void check_buffer_modifiable(buffer* b, int from, int to)
             signal(errors.buffer_read_only, list_of_one(to_lisp(b)));
             continue;
         }
-        // If `inhibit' is a list, extents with these `read-only' values can be changed.
+        // If `inhibit' is a list, an extent can be changed if its `read-only' property is in the list.
         if ((inhibit == nil || is_cons(inhibit)) && from > 0)
             verify_extent_modifiable(to_lisp(b), from, to < 0 ? from : to, inhibit);
         return;

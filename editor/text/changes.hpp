@@ -32,8 +32,9 @@ Lisp_Object erase_buffer(Lisp_Object buffer);
 bool announce_change(buffer* b, int* start, int* end, bool lock);
 void run_before_change_hooks(buffer* b, int start, int end);
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end);
-// The change hooks in which an error ends the change. In the others, a function that fails is removed from the
-// hook, with a warning. A function that cannot be called is always removed.
+// The change hooks whose errors are passed on to the code that changes the text. In the other change hooks, a
+// function that signals an error is removed from the hook, with a warning. A function that cannot be called is
+// always removed, with a warning.
 enum class hook_veto { all, before_changes, none };
 void bind_hook_veto(hook_veto next); // until the binding stack is unwound
 
@@ -53,8 +54,8 @@ void transform_text(buffer* b, int start, int end, Transform transform, bool rea
     run_after_change_hooks(b, start, end, end);
 }
 
-// Between these two calls, the hooks run only once for all changes in [START, END). The first change outside of this
-// range ends that: for it and for each later change, the hooks run separately.
+// Changes between these two calls form a group: the change hooks run only once for all of them. A change outside of
+// [START, END) ends the group early: from that change on, the hooks run for each change.
 int open_change_group(buffer* b, int start, int end);
 void close_change_group(buffer* b, int depth);
 

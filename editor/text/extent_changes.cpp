@@ -36,8 +36,8 @@ void shift_extent_indices(Lisp_Object object, int from, int to, int amount)
     });
 }
 
-// The new text at POSITION took its room from the gap, so the text after the gap has not moved in memory. Only extents
-// that start or end at POSITION may need new indices.
+// Extents store memory indices. The new text at POSITION fills a part of the gap, so the text after the gap keeps its
+// indices. Only extents that start or end at POSITION may have to change.
 void stretch_extents_for_insertion(Lisp_Object object, int position, int length)
 {
     for_each_walk_over(object_extent_info(object), [=](extent_walk& walk) {

@@ -205,8 +205,8 @@ static void move_forward(const extent_order& starts, int from, int to, extent_or
         find_covering(starts, to, covering);
         return;
     }
-    // Go backwards. Of several extents with the same range, this deletes the oldest first, and
-    // extent_order_delete() finds that one fastest.
+    // Delete from the last to the first. Of several extents with the same range, the oldest is then
+    // deleted first, and extent_order_delete() finds the oldest fastest.
     for (int left = covering.end_order.first_where([=](const extent& e) { return e.end >= to; });
          left > 0; --left)
         extent_order_delete(covering, covering.end_order[left - 1]);
@@ -239,7 +239,7 @@ const extent_order_list& extent_stack_move(extent_info& info, int place)
     int old_place = info.stack.place;
     if (place == old_place)
         return covering;
-    // If memory runs out below, the stack is invalid.
+    // If memory runs out below, the stack stays incomplete. The -1 makes the next query build it anew.
     info.stack.place = -1;
     if (old_place == -1)
         find_covering(info.extents.start_order, place, covering);

@@ -157,7 +157,7 @@ struct extent_visitor {
     Lisp_Object object;
     int flags;
     int after_start,
-        after_end; // memory indices of the last extent to skip; -1: skip no more
+        after_end; // memory indices of the last extent to skip; -1: none is left to skip
     extent_walk& walk;
     bool (*function)(extent* e, void* data);
     void* data;

@@ -148,7 +148,8 @@ void extent_order::insert(int i, extent* e)
     int place = is_last ? block_count - 1 : recent;
     if (blocks[place].count == full_capacity) {
         if (is_last) {
-            // Extents are usually added in order. Splitting the block would leave it half empty.
+            // Most extents are added at the end. So start a new block and leave this one full: if it were split, it
+            // would stay half empty.
             add_block(place + 1, spare, full_capacity);
             spare = nullptr;
             renumber(++place);

@@ -62,9 +62,8 @@ char32_t with_case(char32_t code, bool upper)
     return put_character(changed, bytes) == put_character(code, bytes) ? changed : code;
 }
 
-// Returns the number of columns plus 1, and adds 4 for a sign, which is a character that separates words.
-// The number of columns is 0 for a combining mark, and -1 for a character that is not shown.
-// A soft hyphen is not a sign, because it stands inside a word.
+// Returns bits 0 to 2 of an element of known_characters. A combining mark has 0 columns, and a character that is
+// not shown has -1. A soft hyphen does not separate words, because it stands inside a word.
 static uint32_t look_up_properties(char32_t code)
 {
     auto character = wint_t(code);
@@ -332,10 +331,10 @@ static std::string_view text_of(Lisp_Object string)
     return {as_string(string).data, size_t(as_string(string).size)};
 }
 
-// ASCII is the same in all encodings.
 static Lisp_Object convert(Lisp_Object string, std::string (*function)(std::string_view))
 {
     std::string_view text = text_of(string);
+    // ASCII is the same in all encodings.
     if (std::all_of(text.begin(), text.end(), [](unsigned char c) { return c < 128; }))
         return string;
     std::string result = function(text);

@@ -102,7 +102,7 @@ template <class Bytes> int beginning_of_character(int place, int end, Bytes byte
     return first + character_at(first, end, byte_at).bytes > place ? first : place;
 }
 
-// The first character of TEXT, which is not empty; without WHOLE_LETTERS, its first byte.
+// Returns the first character of TEXT, or only its first byte if WHOLE_LETTERS is false. TEXT must not be empty.
 inline character first_character(std::string_view text, bool whole_letters = true)
 {
     return character_at(0, whole_letters ? int(text.size()) : 1,

@@ -70,7 +70,8 @@ private:
     void fetch();
 };
 
-// A place in the text and the contiguous bytes around it. STOP limits the text.
+// A position in the text: bytes[offset] is the byte there. LIMIT is where the contiguous bytes end, or STOP if that
+// comes first.
 class text_cursor {
     const unsigned char* runs[2]; // both are indexed by offsets in the whole text
     int boundary, stop;

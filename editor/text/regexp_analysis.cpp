@@ -110,8 +110,8 @@ class fastmap_builder {
         return {(unsigned char)first[index], (unsigned char)last[index], ends, !ends};
     }
 
-    // INSTRUCTION matches one character, which may have several bytes. Adds to the fastmap all values that its byte
-    // number S.index can have. Returns whether the character can end with this byte.
+    // INSTRUCTION matches one character, which may have several bytes. S.index is the index of one of them. Adds all
+    // possible values of this byte to the fastmap. Returns whether the character can end with this byte.
     bool take_character(const unsigned char* instruction, state s, unsigned char bit)
     {
         bool may_end = false, may_go_on = false;

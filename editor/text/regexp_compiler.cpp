@@ -1,7 +1,8 @@
 // Compiling regular expressions.
 //
-// An operator applies to the code written before it, so the compiler inserts instructions in front of
-// existing code. Offsets inside that code stay valid.
+// An operator such as * comes after the part of the pattern to which it applies. The code for that
+// part exists already, so the compiler inserts instructions in front of it. Offsets inside the code
+// are relative, so they stay valid.
 
 #include "core/allocate.hpp"
 #include "text/regexp.hpp"
@@ -12,14 +13,14 @@
 
 namespace {
 constexpr size_t largest_program = 65536;
-constexpr int last_group = 255; // later groups are not stored
+constexpr int last_group = 255; // what later groups match is not recorded
 
 constexpr char too_big[] = "Regular expression too big";
 
 struct open_group {
     int number;
     int start;
-    int alternative, pending_jump; // their values outside of the group
+    int alternative, pending_jump; // the compiler's values, restored after the group
 };
 
 class regexp_compiler {
@@ -161,7 +162,7 @@ class regexp_compiler {
 
     struct character_set {
         unsigned char map[32] = {};          // one bit for each byte value
-        std::vector<character_range> others; // ranges outside ASCII, for whole letters
+        std::vector<character_range> others; // ranges outside ASCII, if pattern.whole_letters
     };
 
     char32_t take_character()
@@ -242,8 +243,8 @@ class regexp_compiler {
         return add_set(complement ? rx_not_set : rx_set, set);
     }
 
-    // Compiles an ordinary character. Its first byte was just read. A letter of several bytes becomes a set
-    // with one member: then an operator applies to all its bytes, and its other case can match, too.
+    // Compiles an ordinary character, whose first byte was just read. A letter of several bytes becomes a set
+    // with one member. So a * after it repeats the whole letter, and a search can ignore its case.
     const char* compile_character()
     {
         --at;

@@ -163,8 +163,8 @@ bool regexp_search::push(pending_alternative entry)
     return true;
 }
 
-// Saves GROUP on the stack before it changes, so that go_back() can restore it. Does this at most once for each pending
-// alternative.
+// Call this before GROUP changes: it saves GROUP on the stack, so that go_back() can restore it. It does nothing if
+// GROUP was already saved after the newest alternative, or if there is no alternative.
 bool regexp_search::save_group(int group)
 {
     int saved = saved_at[group];

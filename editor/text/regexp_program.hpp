@@ -25,7 +25,7 @@ enum regexp_operation : unsigned char {
     rx_backref,     // GROUP: match the text that the group matched
     rx_group_start, // GROUP
     rx_group_end,   // GROUP
-    rx_group_byte,  // GROUP: set it to the last matched character
+    rx_group_byte,  // GROUP: the last matched character becomes the group's text
 
     // Conditions for the position in the text.
     rx_line_start,
@@ -40,7 +40,7 @@ enum regexp_operation : unsigned char {
 
     rx_jump,      // OFFSET
     rx_try,       // OFFSET: continue here; if that fails, at the target
-    rx_enter,     // OFFSET to the end of the loop, whose body must match at least once
+    rx_enter,     // OFFSET to the loop's end: continue here; the body must match at least once
     rx_loop,      // OFFSET back to the loop's body: repeat it; if that fails, continue here
     rx_last_loop, // an rx_loop followed only by instructions that cannot fail
 

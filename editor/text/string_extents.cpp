@@ -143,8 +143,8 @@ static extent* insert_extent_internal(extent* e, int from, int to, Lisp_Object o
 
 // (insert-extent EXTENT &optional START END NO-HOOKS BUFFER-OR-STRING)
 // Make EXTENT cover the text between START and END of BUFFER-OR-STRING (default: the current buffer).
-// If EXTENT is attached there and touches that text, extend it. Otherwise attach
-// it if it is detached and belongs to BUFFER-OR-STRING, else attach a copy of it.
+// If EXTENT already overlaps or touches that text, extend it. If it is detached
+// and belongs to BUFFER-OR-STRING, attach it. Otherwise attach a copy of it.
 // Return the extent that was extended or attached.
 // Unless NO-HOOKS is non-nil, the `paste-function' of EXTENT is called with EXTENT,
 // START and END before anything is attached. If it returns nil, nothing is attached,

@@ -13,7 +13,8 @@
 // There are two styles of comments. These masks select the comment flags for each.
 constexpr int comment_style_a = 0xaa, comment_style_b = 0x55;
 
-// The comment flags of an entry: whether it can be the first or second character of a starter or an ender.
+// These flags in the syntax table tell whether a character can be the first or second one of a two-character
+// comment starter or ender. Each flag has one bit for each style.
 enum comment_flag {
     starts_1 = 0xc0,
     starts_2 = 0x30,

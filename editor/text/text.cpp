@@ -80,7 +80,8 @@ static void move_gap_by_steps(buffer_text_store* text, int position)
     }
 }
 
-// A quit stops a long move halfway. It is signalled after markers and extents have been adjusted.
+// If the user quits during a long move, the gap stays halfway. Markers and extents are adjusted to its new place
+// before the quit is signalled.
 void move_gap(buffer* b, int position)
 {
     constexpr int longest_part = 300000;

@@ -52,8 +52,8 @@ static Lisp_Object restore_change_author(Lisp_Object saved)
 void bind_change_author(change_author next)
 {
     push_unwind_handler(restore_change_author, box_int(int(author)));
-    // While a command waits for a program, the author stays awaited_program, although the code that handles the
-    // program's output binds change_author::program.
+    // While a command waits for a program, the program's changes belong to the command. So the code that handles
+    // the program's output must not replace awaited_program by program.
     if (next == change_author::command || author == change_author::command)
         author = next;
 }
@@ -102,8 +102,8 @@ namespace {
 // Undo does not revert changes by programs, so they get no records. But they move text: adjust_records() corrects
 // the positions in the existing records, as if the program's change had come before the recorded ones.
 struct change_by_program {
-    // The removed text. Each record's positions refer to the text at that time, so adjust_records() converts this
-    // range for each record.
+    // The range of the removed text. Older records refer to older states of the text, so adjust_records() converts
+    // START and END for each record on its way from the newest to the oldest.
     int start, end;
     int inserted = 0; // the length of the text inserted at START
 
@@ -147,9 +147,9 @@ static void adjust_records(Lisp_Object records, change_by_program change)
             int place = std::abs(unbox_int(rest)), size = as_string(first).size;
             rest = box_int(unbox_int(rest) < 0 ? -change.moved(place) : change.moved(place));
             if (change.start < place && place < change.end) {
-                // The user deleted a text, then the program removed the text on both sides of that place. The older
-                // records are from before the deletion: there, the deleted text lies between two removed parts.
-                // CHANGE can describe only one part, so drop the older records.
+                // The program removed the text around the place where the user had deleted something. The older records
+                // refer to the text before that deletion. There, the program's change would consist of two ranges, but
+                // CHANGE can describe only one. So drop the older records.
                 cdr_of(cell) = nil;
             } else if (place < change.start || (place == change.start && place < change.end)) {
                 change.start += size;
@@ -185,8 +185,8 @@ static Lisp_Object copy_records(Lisp_Object records)
 
 static void note_change_by_program(buffer* b, const change_by_program& change)
 {
-    // pending_records may be the end of undo_list. Then copy it, because the lists must not share records: the new
-    // positions in a record depend on the newer records in its list, and undo_list has more of these.
+    // Each list needs its own records, because adjust_records() may give the same record different positions in each:
+    // they depend on the newer records in the list. So copy pending_records if it is the end of undo_list.
     if (undo_buffer == to_lisp(b)) {
         if (pending_records != nil && ends_with(b->undo_list, pending_records))
             pending_records = copy_records(pending_records);
@@ -210,8 +210,8 @@ void undo_record_insertion(buffer* b, int start, int length)
         push_record(b, cons(box_int(start), box_int(start + length)));
 }
 
-// Returns TEXT or, to save memory, an equal text that was deleted just before. A command may replace a word
-// many times.
+// If an equal text was deleted just before, returns that one instead of TEXT. This saves memory when a command
+// replaces the same word in many places.
 static Lisp_Object shared_text(const buffer* b, Lisp_Object text)
 {
     constexpr int deletion_and_insertion = 2;
@@ -341,8 +341,9 @@ static void insert_deleted_text(buffer* b, Lisp_Object text, int position)
         goto_char(box_int(place), nil);
 }
 
-// Undo has restored the text that was in the file when the file's modification time was (HIGH, LOW). Marks the text
-// as unmodified. But if the file was written or read later, or a program has changed the text, only returns false.
+// Undo has gone back to a state in which the text was unmodified and the file's date was (HIGH, LOW). Marks the text
+// as unmodified again, and returns true. Returns false if the file was written or read since then, or if a program
+// has changed the text since then (HIGH is no_time).
 static bool restore_unmodified_state(buffer* b, Lisp_Object high, Lisp_Object low)
 {
     check_integer(high);

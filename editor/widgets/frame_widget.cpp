@@ -79,8 +79,8 @@ void frame_widget_set_char_size(Widget w, int columns, int rows)
 {
     frame* f = frame_part(w).frame;
     auto* data = x_data(f);
-    // A change of the font requests the current size again. If the screen was too small for the
-    // wanted size, try that again: it may fit now.
+    // When the font changes, the frame requests its present size again. If that is smaller than the
+    // wanted size, because the screen was too small, the wanted size may fit with the new font.
     if (columns == f->cols && rows == f->rows && columns == data->shown_columns &&
         rows == data->shown_rows) {
         columns = data->wanted_columns;
@@ -168,7 +168,7 @@ static void resize(Widget w)
         call_with_errors_as_warnings([=] { change_frame_size(w, f); });
 }
 
-// Copy sizes that were changed in the widget to the specifiers.
+// If a size of the widget has changed, copy it to its specifier.
 static void copy_sizes_to_specifiers(const frame_widget_part& before, const frame_widget_part& now)
 {
     const struct {

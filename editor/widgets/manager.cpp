@@ -77,8 +77,9 @@ static void change_managed(Widget w)
     manager_change_size(w, reply.width, reply.height);
 }
 
-// Waits for a size that the toolkit reported as refused. It may still come, if the window manager
-// sent another size first. Without the wait, the next request would be computed from a wrong size.
+// The toolkit has reported that this size was refused. That may be wrong: if the window manager sent
+// another size first, the wanted one may still follow. Waits for it, because otherwise the next
+// request would be computed from a wrong size.
 static void wait_for_size(Widget manager, Dimension width, Dimension height)
 {
     using namespace std::chrono;

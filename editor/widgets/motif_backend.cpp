@@ -217,7 +217,8 @@ static Widget make_icon(Widget form, const char* name)
     return icon;
 }
 
-// Make an invisible part that keeps the line below the icon.
+// Make an invisible part between the icon and the dividing line. Without it, the line could cross
+// the icon when the message is short.
 static Widget make_filler(Widget form, Widget icon, Widget line)
 {
     Widget filler = make_part("", xmLabelWidgetClass, form);

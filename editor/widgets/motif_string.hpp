@@ -11,7 +11,8 @@
 // its own fonts lack.
 class motif_string {
     XmString string = nullptr;
-    bool has_own_fonts = true; // the widget has fonts of the X server, which need Latin-1
+    // True if the widget uses fonts of the X server: they need text in Latin-1. Xft fonts need UTF-8.
+    bool has_own_fonts = true;
 
     void add(Widget widget, XftFont* font, const std::string& text);
 

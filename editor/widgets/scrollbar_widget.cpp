@@ -210,7 +210,8 @@ static void draw_arrow(Widget w, bool first)
     XClearArea(XtDisplay(w), XtWindow(w), square.x, square.y, unsigned(l.arrow), unsigned(l.arrow),
                False);
 
-    // Return a point of the arrow: FROM_TIP pixels along it, and ACROSS pixels across it.
+    // Return a point of the arrow. FROM_TIP is its distance from the tip, along the bar. ACROSS is
+    // its distance from the left side of SQUARE, or from the upper side if the bar is horizontal.
     auto point = [&](double from_tip, double across) {
         double along = first ? from_tip : l.arrow - from_tip;
         if (bar.orientation == horizontal)

@@ -40,7 +40,8 @@ const char* wlib_label_resource(Widget widget, const char* name);
 // Call FUNCTION for every descendant of WIDGET, always for children before their parent.
 void wlib_apply_to_descendants(Widget widget, void (*function)(Widget widget, XtPointer argument),
                                XtPointer argument);
-// Call FUNCTION for children before their descendants, until a result is not 0.
+// Call FUNCTION for the descendants of WIDGET, parents before their children, until a call does not
+// return 0. Return the result of the last call.
 int wlib_apply_until(Widget widget, int (*function)(Widget widget, XtPointer argument),
                      XtPointer argument);
 Widget* wlib_composite_children(Widget widget, unsigned* count); // the caller frees the result

@@ -22,7 +22,7 @@ struct drawn_letter {
     bool known = false;
 };
 
-// The look of a font. Letters that the font lacks are taken from similar fonts.
+// Describes a font, so that a letter that it lacks can be taken from a similar font.
 struct letter_style {
     int size, cell; // in pixels; cell: the width of all characters, or 0 if they differ
     bool bold, slanted;

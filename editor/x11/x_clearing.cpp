@@ -48,7 +48,8 @@ static int toolbar_size(const frame* f, toolbar_position side)
     return f->toolbar_px[int(side)];
 }
 
-// Return false outside of the windows, where the frame has its widget's background.
+// Return whether a point is in the area of the editor's windows. Around this area, the frame shows
+// the background of its X widget, which XClearArea restores.
 static bool in_text_area(frame* f, int x, int y)
 {
     return x >= f->border_px + toolbar_size(f, toolbar_position::left) &&
@@ -89,7 +90,7 @@ static void x_clear_window_tail(window* w, int top, int bottom)
         int left = toolbar_size(f, toolbar_position::left);
         clear(default_face_index, left, left + f->border_px);
     }
-    // Behind the scrollbar, which is on the left or on the right.
+    // Clear the place of the scrollbar. It is on one side only; on the other, the width is 0.
     clear(default_face_index, all.left_out, edges.left_out);
     clear(default_face_index, edges.right_out, all.right_out);
     if (edges.left_in > edges.left_out)

@@ -7,7 +7,7 @@
 
 extern console_type_ops x_console_ops;
 extern Lisp_Object default_x_device;    // the one opened first, or nil
-extern Lisp_Object x_initial_argv_list; // arguments for the X toolkit, which removes its options
+extern Lisp_Object x_initial_argv_list; // command-line arguments for the X toolkit
 extern Lisp_Object x_quill_application_class;
 
 // The frame widget copies its size resources into specifiers, and the toolbar and scrollbar code

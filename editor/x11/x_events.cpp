@@ -49,7 +49,8 @@ static bool is_letter(int c)
            (c >= 192 && c <= 254 && c != 215 && c != 223 && c != 247);
 }
 
-// Whether the event needs the Shift modifier, because the keysym does not show it.
+// Whether the event keeps the Shift modifier. The modifier is dropped if Shift has changed the
+// keysym, for example from a to A.
 static bool shift_matters(const device* d, const XKeyEvent& key, unsigned state, Lisp_Object keysym)
 {
     const x_keyboard& keyboard = x_data(d)->keyboard;
@@ -95,7 +96,7 @@ static bool convert_key(device* d, XKeyEvent& key, event* to)
 {
     unsigned state = key.state;
     uint8_t modifiers = modifiers_of(&state, false, x_data(d)->keyboard);
-    key.state = state; // without Caps Lock if it has no effect
+    key.state = state; // modifiers_of may have removed Caps Lock
     bool has_modifier = modifiers & ~modifier_shift;
     if (x_is_modifier_key(key) || x_key_begins_letter(d, &key, has_modifier))
         return false;

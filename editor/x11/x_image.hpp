@@ -82,8 +82,8 @@ Lisp_Object x_with_companion_mask(Lisp_Object alist, Lisp_Object file);
 // ---- XPM (x_image_xpm.cpp)
 
 extern Lisp_Object xpm_color_symbols;
-// Return the picture in a file as text. If it is invalid, return t if INVALID_ALLOWED, or signal an
-// error.
+// Return the picture in a file as text. If the file is invalid, signal an error or, with
+// INVALID_ALLOWED, return t.
 Lisp_Object read_xpm_file_text(Lisp_Object name, bool invalid_allowed);
 Lisp_Object eval_xpm_color_symbol_list();
 

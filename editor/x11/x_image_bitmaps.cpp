@@ -92,8 +92,8 @@ Lisp_Object x_with_hotspot(Lisp_Object alist, const x_hotspot& hotspot)
     return alist;
 }
 
-// Add the contents of the files that an instantiator names. READ(ALIST, FILE) returns ALIST with the
-// contents of the picture's file.
+// Return INSTANTIATOR with the contents of its picture file and its mask file added.
+// READ(ALIST, FILE) returns ALIST with the contents of FILE, the picture file, added.
 template <class Read>
 static Lisp_Object normalize(Lisp_Object instantiator, Lisp_Object format, Read read)
 {

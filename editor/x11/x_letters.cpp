@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-// The letter ends before a combining mark that no font has.
+// The letter ends before a combining mark that no font has. Such a mark is shown byte by byte.
 letter_size first_letter_of_fonts(std::string_view text)
 {
     letter_size letter = first_letter(text);

@@ -56,7 +56,7 @@ public:
     void add(std::string_view text);                     // each letter in its natural width
 
     int width() const { return pixel_width; }
-    // Whether one request can draw the characters and the whole background.
+    // Whether draw() can also paint the background. It can't if there are gaps, or too many characters for one request.
     bool paints_background() const
     {
         return gap == 0 && pieces.cur == 1 && pieces[0].delta == 0 && characters.cur <= 255;

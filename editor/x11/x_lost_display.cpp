@@ -90,8 +90,8 @@ static void set_mode(loss_mode mode)
         if (!x_data(d) || !x_data(d)->lost || !x_display(d))
             return;
         any_lost = true;
-        // The flag makes requests do nothing. In mode `ask' it is off: then a request that needs an answer calls
-        // x_connection_lost_handler, which ends the attempt.
+        // While XlibDisplayIOError is set, requests do nothing. Mode `ask' clears it: then a request that needs an
+        // answer calls x_connection_lost_handler, which ends the running x_attempt().
         unsigned long flags = x_display(d)->flags & ~XlibDisplayIOError;
         x_display(d)->flags = current_mode == loss_mode::ask ? flags : flags | XlibDisplayIOError;
     });

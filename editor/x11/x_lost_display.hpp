@@ -7,11 +7,11 @@
 
 #include "lisp/catch.hpp"
 
-// When the loss of a display ends an x_attempt(). Otherwise, requests to the lost display do nothing.
+// Tells when a lost display makes x_attempt() stop. If it does not stop, requests to that display do nothing.
 enum class loss_mode : uint8_t {
     ignore, // never; the default
-    wait,   // when the connection breaks during the attempt
-    ask,    // also when the attempt needs an answer from a display that was lost before
+    wait,   // if the connection breaks during the attempt
+    ask,    // also if the attempt needs an answer from a display that was lost earlier
 };
 
 class x_loss_scope {

@@ -44,5 +44,5 @@ inline Lisp_Object item_lisp_object(const void* call_data)
 
 // ---- Menubars (x_menubar.cpp)
 
-bool initialize_frame_menubar(frame* f); // true: show it
+bool initialize_frame_menubar(frame* f); // returns whether to show it
 void x_let_keys_close_menus(Display* display);

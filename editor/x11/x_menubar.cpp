@@ -1,5 +1,6 @@
-// Menubars and pop-up menus. Usually a menubar has only the names of its menus. Their items are
-// made when the user opens the menubar, and those of a submenu with a `:filter' when it opens.
+// Menubars and pop-up menus. Usually a menubar has only the names of its menus. The items of all
+// menus are made when the user opens the menubar. But if a menu has a `:filter', its items are made
+// when that menu opens.
 
 #include "console/command_loop.hpp"
 #include "console/menubar.hpp"

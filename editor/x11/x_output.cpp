@@ -288,7 +288,7 @@ void line_painter::draw_string(const x_text& text, const face_cache_element& col
         };
         int above = line.baseline_y - font->ascent_px, below = line.baseline_y + font->descent_px;
         background = text.string.paints_background();
-        if (background) { // drawing the text also paints the part in between
+        if (background) { // draw() paints behind the text, so paint only above and below it
             paint(above, line.baseline_y - x_data(font)->font->ascent);
             paint(line.baseline_y + x_data(font)->font->descent, below);
         } else {

@@ -73,7 +73,7 @@ void x_draw_line_cell(window* w, const screen_line& line, const screen_cell& cel
 void x_draw_vertical_divider(window* w, bool clear);
 void x_draw_modeline_bevel(window* w, const screen_line& line);
 
-// Draw the edges of a raised area. Exchange the contexts to draw a sunken one.
+// Draw the edges of a raised area. Exchange TOP and BOTTOM to draw a sunken one.
 void x_draw_bevel(frame* f, int x, int y, int width, int height, GC top, GC bottom, int thickness);
 // Replace colours that equal BACKGROUND: TOP by a lighter shade, BOTTOM by a darker one. If both
 // must be replaced but the screen has neither shade, TOP becomes FALLBACK.

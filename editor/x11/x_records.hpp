@@ -41,7 +41,8 @@ struct x_sticky_modifiers {
     unsigned add_mask = 0, down_mask = 0;
     KeyCode last_key = 0;
     Time release_time = 0;
-    bool was_used = false; // the quit character was typed: ignore the next release of a modifier
+    // The quit character was typed with a modifier. Releasing this modifier must not make it sticky.
+    bool was_used = false;
 };
 
 // The shades of a background colour, for the edges of bevels.

@@ -42,7 +42,7 @@ class selection_partner {
 public:
     const device* const d;
 
-    // EVENTS: events of WINDOW to select, besides its destruction.
+    // Asks the server to report WINDOW's destruction and the events in the mask EVENTS.
     selection_partner(const device* d, Window window, long events);
     ~selection_partner();
     selection_partner(const selection_partner&) = delete;

@@ -126,7 +126,7 @@ static void stop_watching(int descriptor)
     w = {nil, 0, false};
 }
 
-// The keys of an X console come with the events of its display.
+// An X console has no descriptor of its own: its keys come with the events of its display.
 static bool has_descriptor(const console* c)
 {
     return c->ops != &x_console_ops;

@@ -64,7 +64,7 @@ int preiterate(int state, int n, double X, double Y)
 // ---- Arcs: the critical points between a critical point and its image, if that is critical too
 
 static point A0, A1; // the ends of the selected arc
-static point B0, B1; // the ends of the arc that switch_arcs() selects
+static point B0, B1; // the ends of the other arc, which switch_arcs() selects
 
 static bool find_arcs(point from, point to)
 {

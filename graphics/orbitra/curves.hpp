@@ -1,4 +1,5 @@
-// The critical curves, where the map folds the plane, and points whose orbits reach certain places.
+// The critical curves, where the map folds the plane, and points whose orbits hit a target,
+// such as the diagonal.
 #pragma once
 
 #include "maps.hpp"
@@ -25,9 +26,9 @@ void forget_curves();
 // Adds the current point of the main picture to critical_curve.
 void add_critical();
 
-// Tests (X, Y), which is step n of the current point's orbit. If it hits a target, such as the
-// diagonal, marks the current point. Returns the state to pass with the next step:
-// 0: no more steps need to be tested; 2: this step hit only the first of two targets; 1: otherwise.
+// Tests whether (X, Y), step n of the current point's orbit, hits a target such as the diagonal. If
+// it does, marks the current point. Pass 1 as the state for the first step, and then always the
+// last result. After the result 0, do not test more steps of this orbit.
 int preiterate(int state, int n, double X, double Y);
 
 // Selects the arc between the current point and its image (X, Y), both on the critical curve.
@@ -40,6 +41,5 @@ void draw_images(critical_points& points, int color);
 int next_image_color();
 
 struct plot_window;
-// Draws the orbit of each point. Also resets draw_images(), so that its next call shows the
-// points themselves.
+// Draws the orbit of each point. After this, draw_images() starts again with the points themselves.
 void draw_orbits(plot_window& window, critical_points& points);

@@ -66,7 +66,7 @@ static void plot_cell(int column, int row, int color)
         count_hit({column, row});
         return;
     }
-    // Skips the same point if it repeats, as in orbits that have settled.
+    // An orbit that settles on one point hits it again and again. Skip the repetitions.
     static cell previous;
     static int previous_color = -1;
     if (pixtra.counts[color] && previous == cell{column, row} && previous_color == color)
@@ -218,7 +218,7 @@ int get_hist_index(double f)
     case -1:
         height = n - std::pow(n, 1 - f);
         break;
-    case -2: // symmetric
+    case -2: // through (0, 0), (a, b), (1 - a, 1 - b) and (1, 1)
         height = f < a       ? n * b * f / a
                  : f < 1 - a ? (n - 2 * n * b) * (f - a) / (1 - 2 * a) + n * b
                              : n + n * b * (f - 1) / a;

@@ -35,15 +35,15 @@ int hit_color(int count);
 void Redraw_Hist();
 void rehist();
 
-// Call this after a change of sea_level or sky_level, with the old and the new level, the lower one
-// first. It redraws the points whose shares are between them.
+// Redraws the points of the histogram that a change of sea_level or sky_level affects. `low` is the
+// smaller of the old and the new level, `high` the larger.
 void flood(double low, double high);
 
 // ---- The colour bar and the colour curve
 
 inline int showbar = 0;   // 1: in its own window; 2: in the orbit window
 inline int cornerbar = 1; // 0: in the upper half of the orbit window; 1: in the lower half
-inline int nonleg = 0;    // the bar spreads the colours by the curve, not evenly
+inline int nonleg = 0;    // 0: the bar's colours are equally high; 1: the curve sets their heights
 inline int updt = 0;      // print values on the bar
 inline int adjcol = 0;    // the window with the colour curve is shown
 

@@ -48,8 +48,8 @@ struct band {
 };
 
 inline int numcolors, numfreecols, lowrange;
-// low_band is the narrow band, and wheel_band is the wheel. If `negative` is set, set_bands()
-// exchanges them. The last colour of each band is left out.
+// set_bands() sets low_band to the narrow band and wheel_band to the wheel; if `negative` is set,
+// the other way round. It leaves out the last colour of each.
 inline band low_band, wheel_band;
 void set_bands();
 

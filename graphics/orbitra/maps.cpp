@@ -459,7 +459,7 @@ constexpr parameters row(std::initializer_list<repeated> runs)
     return result;
 }
 
-// Gives the parameters a to m the same values as A to M.
+// Gives the parameters a to m the same values as A to M. There is no H and no h.
 constexpr parameters twice(std::initializer_list<repeated> runs)
 {
     parameters result = row(runs);

@@ -9,7 +9,8 @@ using parameters = std::array<double, parameter_count>;
 
 char parameter_letter(int index);
 
-// A point, or the determinant and the trace of a Jacobian matrix.
+// A point of the plane. Functions that compute derivatives also return this type: x is then the
+// determinant of the Jacobian matrix, and y its trace.
 struct point {
     double x, y;
 };

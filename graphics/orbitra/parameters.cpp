@@ -46,8 +46,8 @@ void reset_params()
 {
     if (mapindex >= 0)
         setparams(mapindex);
-    // The other areas get the bounds of the main area, except those that the user gave: the second
-    // value of -x, -y, -w or -h is for the orbits, the third for the curves.
+    // The orbits and the curves get the bounds of the main area unless the user gave others.
+    // xflag counts the areas with a value from -x: 2 means the main area and the orbits, 3 all.
     int count = 2;
     for (area* other : {&orbit_area, &curve_area}) {
         if (xflag < count)

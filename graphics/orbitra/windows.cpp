@@ -284,9 +284,9 @@ void resize(plot_window& window)
 {
     XWindowAttributes now;
     XGetWindowAttributes(dpy, window.id, &now);
-    // All windows of the main picture should have the same size. If the window manager refuses to
-    // resize one, its size is unchanged here. Then only the main window may resize the others, or
-    // they would resize each other forever.
+    // A window of the main picture passes its new size on to the others. If its size has not
+    // changed, the window manager may have refused to resize it. Then only the main window passes
+    // its size on. Otherwise, the windows would resize each other forever.
     const bool same = now.width == window.width && now.height == window.height;
     window.width = now.width;
     window.height = now.height;

@@ -9,8 +9,8 @@
 #include <algorithm>
 #include <bit>
 
-// If cells_are_kept(): the simulated cells, each with its colour and the pixel value that shows it.
-// Otherwise, the pixel value is the number of the cell, and the colour is not used.
+// If cells_are_kept(), these are the simulated cells, and `pixel` is the pixel value that shows the
+// cell's colour. Otherwise, `pixel` is the cell's number, and the colour is not used.
 static XColor cells[color_slots];
 static GC change_gc;
 

@@ -6,8 +6,7 @@
 
 #include <memory>
 
-// `pixel` is the number of the colour's cell. Colors[i] starts in cell i; cycling the colours moves
-// it to other cells.
+// Colors[i].pixel is the number of the cell with this colour: i until the colours are cycled.
 inline XColor Colors[color_slots];
 
 bool cells_are_kept();

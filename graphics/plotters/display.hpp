@@ -22,8 +22,8 @@ void open_display(const char* program);
 // The number of colour cells that can be used, at most color_slots.
 int color_cells();
 
-// Creates the colour map and the graphics contexts. If the display has writable colour cells,
-// `border` is the colour number of window borders.
+// Creates the colour map and the graphics contexts. `border` is the colour number for window
+// borders. It has no effect if it is 0, or if the display has no writable colour cells.
 void open_colors(int border);
 
 int screen_width();

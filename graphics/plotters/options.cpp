@@ -67,7 +67,7 @@ void parse_options(int argc, char** argv, const std::vector<program_option>& opt
         else
             usage();
     }
-    if (optind < argc) { // ignoring it could give a picture that the user does not want
+    if (optind < argc) {
         std::fprintf(stderr, "%s: unexpected argument `%s'\n", argv[0], argv[optind]);
         usage();
     }

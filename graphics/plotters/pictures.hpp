@@ -26,7 +26,7 @@ inline GC Number_GC[color_slots];
 
 inline std::vector<picture*> all_pictures;
 
-// Runs a drawing request in this colour for the pixmaps of the picture.
+// Calls request(pixmap, gc) for each pixmap of the picture, but not for its window.
 template <class Request> void draw_copies(const picture& to, int color, Request request)
 {
     request(to.copy, Data_GC[color]);

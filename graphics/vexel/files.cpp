@@ -98,7 +98,8 @@ static bool read_head()
     rectangle& s = shown;
     double unused;
     int x, y; // of the next pixel
-    // max_a, max_b, a, b and numcolors are ignored, because they follow from other values.
+    // max_a, max_b, a and b are not needed: they follow from other values. numcolors is read, but
+    // init_data() sets it again.
     return std::fscanf(f, " # width=%d height=%d", &width, &height) == 2 &&
            std::fscanf(f, " # settle=%d dwell=%d start_x=%lf", &settle, &dwell, &start_x) == 3 &&
            std::fscanf(f, " # min_a=%lf a_rng=%lf max_a=%lf", &s.min_a, &s.a_range, &unused) == 3 &&
@@ -147,7 +148,8 @@ void restor_picture()
         const int color = std::fgetc(restored);
         if (color != EOF)
             BufferPoint(pixmap, color, slot.expind % width, slot.expind / width);
-        // The file has only the colour, but redrawing needs an exponent: any one of this colour.
+        // The file has only colours, but redrawing needs exponents. So store one that is drawn
+        // in this colour.
         slot.exponents[size_t(slot.expind)] = color == EOF ? NAN : exponent_in(color);
     }
     std::fclose(restored);

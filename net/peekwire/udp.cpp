@@ -54,7 +54,7 @@ bool print_whole_line(Packet data, int length, int source_port, int destination_
             return true;
         }
     }
-    constexpr int long_datagram = 2; // the type of the AppleTalk link header
+    constexpr int long_datagram = 2; // an AppleTalk link type
     if (data.holds(3) && data.byte(2) == long_datagram &&
         (is_appletalk_port(source_port) || is_appletalk_port(destination_port))) {
         if (settings.verbosity > 0)

@@ -28,8 +28,8 @@ public:
     virtual int readAction() = 0;
     // Called when hasUnsent returns true and the descriptor accepts data.
     virtual int writeAction() { return NO_ACTION; }
-    // Called when readAction does not return NO_ACTION, and when select() reports an exceptional
-    // condition. The loop then obeys this result, not that of readAction.
+    // Called when readAction returns anything but NO_ACTION, or when select() reports an
+    // exceptional condition. The loop then uses the result of errorAction, not that of readAction.
     virtual int errorAction() = 0;
     virtual int getFD() const = 0;
     // Whether data for this connection is still unsent.

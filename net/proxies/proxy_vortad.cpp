@@ -123,6 +123,6 @@ int main(int argc, char** argv)
     if (successor != 0)
         logLine("------------ proxy_vortad shutdown --------------");
     if (successor > 0)
-        _exit(0); // destroying the list would end the connections that the child uses
+        _exit(0); // `return` would destroy `list` and shut down the child's connections
     return 0;
 }

@@ -28,7 +28,7 @@ constexpr const char* lockPath = "/var/jvortad/relay_keeper_lock";
 constexpr const char* logPath = "/var/jvortad/relay_keeper_log";
 constexpr const char* proxyProgram = "/usr/lib/vorta/jvortad/proxy_vortad";
 
-// A proxy stays in the foreground, so that the waiting process notices its end.
+// With -f, the proxy stays in the foreground, so that runProxy() can wait for its end.
 static std::string proxyArgument()
 {
     return std::string("-f") + (args.debug_flag ? "d" : "") + (args.mux_flag ? "m" : "n");

@@ -91,7 +91,7 @@ static void s_mri_common(int small)
         elf_s_set_align(symbol, align);
     if (line_label)
         put_label_into_common(symbol);
-    // Skip the types of the section and of the hardware, one letter each.
+    // Ignore two optional arguments of one letter each: the section type and the hardware type.
     for (int i = 0; i < 2 && *input_line_pointer == ','; ++i)
         input_line_pointer += 2;
     demand_empty_rest_of_line();

@@ -583,7 +583,8 @@ static void finish_version(symbolS* symbol, bool* punt)
     }
     symbolS* second = symbol_find_or_make(versioned);
     S_SET_SEGMENT(second, S_GET_SEGMENT(symbol));
-    // Resolving `second' will add the fragment's address again.
+    // The value of `symbol' includes the fragment's address. Subtract it here, because resolving
+    // `second' will add it.
     S_SET_VALUE(second,
                 wrapping_subtract(S_GET_VALUE(symbol), offsetT(symbol->sy_frag->fr_address)));
     second->sy_frag = symbol->sy_frag;

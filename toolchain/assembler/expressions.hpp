@@ -16,8 +16,9 @@ enum operatorT : uint8_t {
     O_symbol,     // X_add_symbol + X_add_number
     O_symbol_rva, // X_add_symbol + X_add_number, relative to the start of the image
     O_register,   // register number X_add_number
-    // An integer of X_add_number littlenums in generic_bignum. If X_add_number is negative, a
-    // floating-point number whose type is the letter -X_add_number.
+    // If X_add_number is positive: an integer of that many littlenums, in generic_bignum.
+    // If it is negative: a floating-point number with the type letter -X_add_number, such as the
+    // `d' of 0d1.5.
     O_big,
 
     // Operators. The operands are X_add_symbol and, if there are two, X_op_symbol. X_add_number is

@@ -103,7 +103,8 @@ static bool gen_to_words(const FLONUM_TYPE& number, const ieee_format& format,
         }
         result = wide(exponent) << significand_bits | significand;
     } else {
-        // The leading one is not stored; a carry out of the other bits increments the exponent.
+        // The leading 1 bit is not stored. If rounding up overflows the other bits, the carry
+        // increments the exponent, as it should.
         significand -= wide(1) << significand_bits;
         result = (wide(exponent) << significand_bits) + significand + round;
     }

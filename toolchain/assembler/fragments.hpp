@@ -30,7 +30,7 @@ struct fragS {
     fragS* fr_next;
     union {
         symbolS* fr_symbol;
-        broken_word* fr_words; // for rs_broken_word: its words, the last one first
+        broken_word* fr_words; // for rs_broken_word: the words that may need its jumps, last first
     };
     int fr_var; // size of one unit of the variable part
     offsetT fr_offset;
@@ -42,8 +42,8 @@ struct fragS {
     // For alignment: padding longer than this is left out; 0: no limit. For a jump: the index in
     // md_relax_table. For rs_org and rs_space: how often the size has changed.
     unsigned fr_subtype;
-    // All distances between fragments of the same run are known. fr_run_offset is the distance of
-    // the first byte from the start of the run.
+    // Fragments with the same number fr_run have known distances from each other. fr_run_offset is
+    // the distance from the first of them.
     unsigned fr_run;
     addressT fr_run_offset;
     unsigned fr_line;

@@ -19,7 +19,7 @@ char* input_scrub_new_file(const char* name); // "" is the standard input
 void input_scrub_close();                     // closes all open source files
 bool seen_at_least_1_file();
 
-// These make the file or text the next input. After it, the current input continues at POSITION.
+// These start to read another file, or TEXT. At its end, the current input continues at POSITION.
 char* input_scrub_include_file(const char* name, char* position);
 void input_scrub_include_sb(const sb& text, char* position);
 

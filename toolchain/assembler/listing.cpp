@@ -239,7 +239,8 @@ void listing_title(int is_subtitle)
 
 // ---- Printing
 
-// Starts a new page if necessary, with the titles that its first ten entries set.
+// Starts a new page if necessary. If one of its first ten entries sets a title or subtitle, the top
+// of the page already shows it.
 static void listing_page(const list_info_struct* entry)
 {
     if ((!eject && on_page < paper_height) || paper_height == 0)

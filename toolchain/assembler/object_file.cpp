@@ -15,7 +15,7 @@
 #include <vector>
 
 static broken_word* broken_words; // the last one first
-static int new_broken_words;      // number of words since the last label
+static int new_broken_words;      // how many of them have no jump table yet
 
 void write_print_statistics()
 {
@@ -129,8 +129,8 @@ static void size_seg(segT segment)
 
 // ---- Jump tables
 
-// Writes the distance to a long jump into a .word that is too small for its own value (see
-// broken_word).
+// Writes the distance to a long jump into the .word, because the word's own value does not fit into
+// 16 bits (see broken_word).
 static void write_word(broken_word* word)
 {
     addressT jump = word->use_jump ? word->use_jump->jump : word->jump;

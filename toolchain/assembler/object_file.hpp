@@ -11,7 +11,7 @@ struct broken_word {
     segT segment;
     fragS* frag;
     char* word_goes_here;
-    fragS* dispfrag; // the fragment with the jumps; set at the next label
+    fragS* dispfrag; // the fragment with the jump table; reserve_broken_words() sets it
     symbolS* add;
     symbolS* sub;
     offsetT addnum;

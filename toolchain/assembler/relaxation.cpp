@@ -1,5 +1,6 @@
-// All variable parts start as short as possible. Then each pass over the fragments updates
-// addresses and sizes, until a pass changes nothing. Jumps never shrink.
+// A fragment can end with a part of variable size, such as a jump. At first, each of these parts is
+// as short as possible. Then passes over all fragments update the addresses and sizes, until a pass
+// changes no size. Jumps never shrink.
 #include "relaxation.hpp"
 
 #include "i386/target.hpp"
@@ -53,7 +54,8 @@ static bool is_too_far(const broken_word* word, segT segment)
     return offset < -32767 || offset > 32766;
 }
 
-// Adds a jump to TABLE for each of WORDS. Words with the same target share one.
+// WORDS are .word directives whose targets are too far away. Gives each a jump in TABLE that leads
+// to its target. Words with the same target share a jump.
 static void assign_jumps(fragS* table, const std::vector<broken_word*>& words)
 {
     std::map<addressT, broken_word*> jumps;
@@ -252,7 +254,8 @@ private:
     }
 
     std::vector<fragS*> jumps;
-    std::vector<count> before; // numbers of jumps and other variable parts before each fragment
+    // For each fragment: how many jumps come before it, and how many other parts of variable size.
+    std::vector<count> before;
     std::vector<int> growth;
 };
 

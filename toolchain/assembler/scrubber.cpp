@@ -28,7 +28,7 @@ static std::array<byte_class, 256> lex;
 enum scrub_state {
     line_start = 0,
     after_white = 1,      // after leading white space or a label's colon
-    operation = 2,        // in the first word after this white space or colon
+    operation = 2,        // in the word after that: an instruction, a directive or a label
     between_operands = 3, // in the operands, between words
     in_string = 5,
     in_escape = 6,    // after a backslash in a string
@@ -191,7 +191,9 @@ static int escaped_character(raw_input& input)
         return control;
     auto is_octal = [](int c) { return c >= '0' && c <= '7'; };
     if (!is_octal(byte)) {
-        if (isalnum(byte)) // perhaps meant as a macro parameter, but macros are expanded later
+        // In a macro, '\arg is perhaps meant as the parameter `arg'. But macros are expanded later,
+        // so this reads only the character `a'.
+        if (isalnum(byte))
             warn_in_source(input.lines_left(), "unknown escape in a character");
         return byte;
     }

@@ -12,7 +12,7 @@ struct segment_info_type {
     fixS* fix_tail;
     segT bfd_section;
     symbolS* sym; // the section's symbol, made when it is needed
-    char* stabu;  // header entry, for a section of stabs
+    char* stabu;  // the header entry of a .stab section, or null; elf_frob_file() completes it
 };
 
 void subsegs_begin();

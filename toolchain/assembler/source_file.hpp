@@ -1,4 +1,5 @@
-// Reads the source file in blocks, scrubbed unless -f or the file itself says otherwise.
+// Reads the source file in blocks. The text goes through the scrubber, unless the option -f is
+// given or the first line is "#NO_APP".
 #pragma once
 
 #include "scrubber.hpp"

@@ -1,5 +1,6 @@
-// Entries have 12 bytes: offset of a string (4 bytes), type (1), other (1), description (2), value
-// (4). The strings are in a section of their own, which starts with an empty string.
+// A debugging entry has 12 bytes: the offset of its string (4 bytes), type (1), other (1),
+// description (2) and value (4). The strings are in another section, where an empty string comes
+// first.
 #include "stabs.hpp"
 
 #include "directives.hpp"

@@ -27,7 +27,7 @@ struct pseudo_typeS {
 extern char* input_line_pointer;
 extern char* buffer_limit;     // end of the lines in the buffer; points to a NUL
 extern symbolS* line_label;    // the label on this line
-extern bool mri_pending_align; // the next statement needs an even address, unless may_be_odd
+extern bool mri_pending_align; // the next statement without may_be_odd needs an even address
 
 // Bytes that names can contain or begin with, and bytes that can end a statement.
 enum { LEX_NAME = 1, LEX_BEGIN_NAME = 2, LEX_MAY_END = 4 };

@@ -376,8 +376,9 @@ static bool resolve_reference(symbolS* symbol, const expressionS& value, offsetT
 {
     symbolS* target = value.X_add_symbol;
     resolve_symbol_value(target);
+    // Compute no sum: fixup_segment() needs the symbol and the number in sy_value separately.
     if (symbol->sy_mri_common)
-        return target->sy_resolved; // fixup_segment() needs the target and the number, not a sum
+        return target->sy_resolved;
     if (value.X_add_number == 0)
         copy_symbol_attributes(symbol, target);
     if (!S_IS_DEFINED(target) || S_IS_COMMON(target)) {

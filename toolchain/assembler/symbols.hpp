@@ -23,8 +23,8 @@ struct symbolS {
     symbolS* sy_previous;
     fragS* sy_frag; // an O_constant value counts from the start of this fragment
     elf_obj_sy sy_obj;
-    // For a sy_awaited symbol: the nameless symbol that has its present value, or null. The
-    // nameless symbol's sy_twin points back.
+    // Connects a sy_awaited symbol and the nameless copy that symbol_for_use() made of it: each
+    // points to the other. Setting the symbol again makes both pointers null.
     symbolS* sy_twin;
     unsigned sy_visit; // number of the present_address() call that set sy_present_address
     addressT sy_present_address;
@@ -65,8 +65,9 @@ symbolS* colon(const char* name); // defines a label at the current location
 symbolS* symbol_for_use(symbolS* symbol);
 // Returns the symbol that gets the value when SYMBOL is set again.
 symbolS* symbol_for_setting(symbolS* symbol);
-// If SYMBOL is a copy that symbol_for_use() made, and the original has not been set again since,
-// returns the original. Otherwise returns SYMBOL. Relocations refer to the result.
+// Returns the symbol that a relocation must use for SYMBOL. If SYMBOL is a copy that
+// symbol_for_use() made, and the original has not been set again since, this is the original.
+// Otherwise it is SYMBOL.
 inline symbolS* symbol_for_output(symbolS* symbol)
 {
     return symbol->sy_twin && !symbol->sy_awaited ? symbol->sy_twin : symbol;

@@ -106,7 +106,8 @@ static bool names_section(const section_names& list, const asection* output)
                        [&](const char* name) { return strcmp(name, output->name) == 0; });
 }
 
-// Reports references to the symbol H from sections of FILE that go to output sections in LIST.
+// The output sections in LIST must not refer to each other. Reports each place in FILE where one of
+// them refers to the symbol H in another.
 static void check_refs(const bfd_link_hash_entry* h, bfd* file, const section_names& list)
 {
     const asection* definition = h->u.def.section;

@@ -280,8 +280,8 @@ etree_value_type folding::section(const etree_type* tree) const
 
 etree_value_type folding::name(const etree_type* tree) const
 {
-    // While the script is read, names have no values yet. The types in PHDRS are evaluated then,
-    // too, but with the final phase. So also check whether there is an output file.
+    // Names have no values while the script is read. The types in PHDRS are evaluated then, but
+    // with lang_final_phase_enum. So also check whether there is an output file.
     if (phase == lang_first_phase_enum || !state.output_bfd)
         return {};
     switch (tree->node_code) {

@@ -55,8 +55,8 @@ etree_type* exp_provide(const char* dst, etree_type* src);
 etree_value_type exp_fold_tree(etree_type* tree, output_section_statement* current,
                                lang_phase_type phase, addressT dot, addressT* dot_out = nullptr);
 
-// Undoes what scripts changed in the symbols of the inputs. Call this before each pass over the
-// statements, which makes these changes again.
+// Undoes the script's changes to symbols that input files define. Call this before each pass over
+// the script. Otherwise, an assignment like `x = x + 1` would add 1 in every pass.
 void exp_restore_symbols();
 
 // The last section before the location counter. In a shared object, addresses that the script

@@ -39,8 +39,8 @@ void drop_unused_frames()
 {
     if (!is_elf(state.output_bfd) || !(relocatable_link() || has_unwinder()))
         return;
-    // The library needs a list of each output section's inputs, which starts at map_head. Clear the
-    // field afterwards, because the link orders are stored there later.
+    // The library finds the inputs of an output section through map_head and map_tail. Set these
+    // fields here, and clear them after the call: later, they hold the link orders.
     for (output_section_statement* os : output_sections)
         if (asection* output = os->bfd_section)
             for_each_input(os, [output](asection* section) {
@@ -190,8 +190,9 @@ void add_exception_table()
     os->unnamed = true;
     os->region = frames->region;
     constexpr int version = 1;
-    // After the version come the encodings of the address of .eh_frame, of the list's length and of
-    // its entries. The last two are `omitted` until the list is written.
+    // The three bytes after the version say how numbers are encoded: the address of .eh_frame, the
+    // number of functions, and the list of functions. write_exception_table() writes the list, and
+    // replaces the two bytes `omitted`.
     for (int byte : {version, relative_to_field | signed_word, omitted, omitted})
         add_data(os, BYTE, exp_intop(addressT(byte)));
     add_data(os, LONG, exp_binop('-', exp_nameop(ADDR, frames->name), exp_nameop(NAME, ".")));

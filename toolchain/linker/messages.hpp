@@ -15,7 +15,7 @@
 #include <concepts>
 #include <libiberty/libiberty.h>
 
-// A number or a pointer, as the escape in the format requires.
+// An argument of a message: a number, or a pointer such as the file for %B.
 struct message_argument {
     uint64_t bits;
 

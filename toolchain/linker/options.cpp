@@ -183,13 +183,12 @@ void help(const char*);
 
 enum dash_kind { ONE_DASH, TWO_DASHES, NO_HELP };
 
-// The help lists a row without help text together with the row above it.
 struct tether_option {
     const char* name; // null: the option has only a letter
     char shortopt;
     const char* arg; // the argument's name in the help, may be empty; null: no argument
     dash_kind control;
-    const char* doc;
+    const char* doc; // the help text; null: the help adds this row's names to the row above
     void (*action)(const char* argument);
 };
 
@@ -356,7 +355,8 @@ const tether_option tether_options[] = {
 
 // ---- Help
 
-// The names in ROW, and in the rows without help text below it.
+// The option names that the help lists for ROW: its own, and those of the rows after it, up to the
+// next row with a help text.
 std::string help_names(const tether_option* row)
 {
     std::string text;

@@ -73,7 +73,8 @@ static std::vector<program_header> loaded_segments()
         bool starts_segment =
             !last || section->vma < end || page_of(end + page - 1) < page_of(section->vma) ||
             section->lma - section->vma != last->lma - last->vma ||
-            // A section with contents after one without starts a segment, unless they share a page.
+            // After a section without contents, a section with contents starts a segment, unless
+            // they share a page.
             (has_contents && !(last->flags & SEC_LOAD) && !same_page) ||
             // Writable data after read-only sections starts a segment, unless they share a page.
             (paged && needs_writing && !writable && !same_page);

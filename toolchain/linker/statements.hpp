@@ -93,7 +93,8 @@ struct output_section_statement : statement {
     int section_alignment = -1;
     std::vector<phdr_name> phdrs; // empty: those of the section before
     lang_phdr* loaded_by;         // the program header that sets its load address, if any
-    bool is_overlaid;             // not the first in its overlay: load_base overrides loaded_by
+    // Not the first section of its overlay. Then load_base sets its load address, not loaded_by.
+    bool is_overlaid;
 };
 
 struct assignment_statement : statement {

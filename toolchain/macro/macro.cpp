@@ -1,5 +1,5 @@
-// A body is read line by line, up to the directive that closes it. A call stores its arguments in
-// the formals, and expands the body in one pass.
+// The body of a macro or loop is read line by line, up to the directive that ends it. A macro call
+// stores its arguments in the formals (the macro's parameters), and expands the body in one pass.
 
 #include "macro.hpp"
 
@@ -164,9 +164,9 @@ static int nesting(std::string_view line, const char* from, const char* to)
     directive found = take_directive(line);
     if (int change = opens_level(found, from, to) - found.begins(to))
         return change;
-    // A word in the first column may be a label, with a directive after it. But it may also be an
-    // instruction, with an operand like `macros'. So compare the whole second word, not only its
-    // beginning.
+    // A word in the first column may be a label, and the next word a directive. Or it is an
+    // instruction, and the next word is an operand, such as `macros'. begins() would take `macros'
+    // for MACRO, so use is().
     if (line.empty() || !is_name_beginner(line[0]))
         return 0;
     skip_label(line);

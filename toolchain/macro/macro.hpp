@@ -38,13 +38,14 @@ using macro_evaluator = int (*)(const char* message, int index, sb& text, int& v
 // Removes all macros and selects the syntax: normal, alternate or MRI.
 void macro_init(bool alternate, bool mri, macro_evaluator expr);
 
-// Appends lines to BODY up to, but without, the directive TO that matches FROM. Both names must be
-// in capitals and without a dot. Returns false at the end of the input.
+// Reads up to the directive TO, and appends the lines before it to BODY. A directive FROM among
+// them begins an inner body, which has its own TO. Both names must be in capitals and without a
+// dot. Returns false if the input ends first.
 bool buffer_and_nest(const char* from, const char* to, sb& body, macro_line_source get_line);
 
-// Defines the macro whose operands begin at INDEX of LINE, and whose name is LABEL unless that is
-// empty. GET_LINE supplies the body. Returns an error text, or nullptr after setting NAME to the
-// macro's name.
+// Defines a macro with the name LABEL and the parameters that begin at INDEX of LINE. If LABEL is
+// empty, the name begins at INDEX, and the parameters follow it. GET_LINE supplies the body.
+// Returns an error text, or nullptr after setting NAME to the macro's name.
 const char* define_macro(int index, sb& line, const sb& label, macro_line_source get_line,
                          const char*& name);
 

@@ -7,7 +7,7 @@
 // The key of a deleted entry. Searches skip it, and insertions reuse its slot.
 static const char _deleted_[] = "";
 
-// The two kinds of search. In hash_stat, each counter for writing follows the one for reading.
+// What a search is for. The number is added to the index of a counter in hash_stat.
 constexpr int reading = 0, writing = 1;
 
 static void empty_slots(hash_control& table, int sizelog)
@@ -41,8 +41,8 @@ static uint32_t hash_code(const hash_control& table, const char* key)
     return h;
 }
 
-// Returns the slot of KEY. If there is none, returns the slot to insert KEY into, with `h` already
-// set.
+// Returns the slot that holds KEY. If there is none, returns a free slot for KEY, and stores KEY's
+// hash code there.
 static hash_entry& hash_ask(hash_control& table, const char* key, int access)
 {
     uint32_t h = hash_code(table, key);

@@ -1,4 +1,4 @@
-// The tables of names, the keywords that define the label on their line, and RADIX.
+// The tables of names and variables, the keywords that set them, and the keyword RADIX.
 #include "premac.hpp"
 
 hash_table assign_hash_table;

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 
-// Sets MINE to THEIRS unless THEIRS is empty. Returns false if both had a name.
+// If THEIRS is not empty, copies it to MINE. Returns false if this overwrote a name.
 static bool join(std::string_view& mine, std::string_view theirs)
 {
     if (theirs.empty())

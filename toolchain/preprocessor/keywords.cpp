@@ -11,7 +11,7 @@ enum keyword_flags {
     takes_label = 4, // the label names what the keyword defines
     conditional = 8, // also handled in skipped lines
     sized = 16,      // a dot and a size may follow
-    copied = 32,     // the line is then handled as an ordinary statement
+    copied = 32,     // after the handler, the line is treated as an ordinary statement
 };
 
 struct keyword {

@@ -77,8 +77,8 @@ bool in_expansion();
 int include_next_index();
 int linecount();
 std::string input_place(); // the position that messages begin with
-// For messages about a block without an end. After the end of all inputs, messages do not begin
-// with a position. Then this returns OPENED, the position where the block began; otherwise "".
+// Begin messages about an unclosed block with this text. After the end of all input, it is OPENED,
+// the position where the block began. Before, it is "", as messages then get the current position.
 const char* place_at_end(const std::string& opened);
 
 // Appends the next logical line, without its end. Returns false if there is no more input.
@@ -149,7 +149,8 @@ void write_label(const char* end);
 
 // Statements --------------------------------------------------------------------------------------
 
-// Executes the statement at INDEX if it is a keyword. Returns whether it was.
+// Executes the statement at INDEX if it begins with a keyword. Returns false if the caller must
+// still expand or copy the statement.
 bool process_pseudo_op(int index, sb& line);
 // Pushes the expansion of the statement at INDEX if it calls a macro. Returns whether it did.
 bool macro_op(int index, sb& line);

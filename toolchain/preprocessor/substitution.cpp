@@ -70,14 +70,14 @@ static int character_constant(const sb& line, int index)
     if (at(line, end) == '\\') {
         ++end;
         if (std::string_view("&$(").find(at(line, end)) != std::string_view::npos)
-            return 0; // \&name and \$name are variables; the number in \(10) is not converted
+            return 0; // no constant: \&name and \$name are variables, and \(10) is a number
     }
     end += end < line.len;
     end += at(line, end) == '\'';
     return end - index;
 }
 
-// Whether a number like H'1f begins here. After a '$', the quote begins a character.
+// Whether a number like H'1f begins here. In $'a, the quote begins a character constant instead.
 static bool has_base(const sb& line, int index)
 {
     char c = at(line, index);
@@ -97,7 +97,7 @@ static bool is_immediate(const sb& line, int index)
 namespace {
 
 enum class scope {
-    statement, // may end with a comment; change_base converts its numbers afterwards
+    statement, // a comment at its end stays as it is; change_base converts the numbers later
     text,
     string, // only variables are replaced
 };
@@ -261,7 +261,7 @@ private:
         return std::string(text.text());
     }
 
-    // The text of a number, up to the comma or parenthesis that ends it.
+    // Returns the next expression, after substitution. A comma or closing parenthesis ends it.
     sb number_operand()
     {
         sb written, text;

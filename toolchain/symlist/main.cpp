@@ -233,11 +233,11 @@ void filter_symbols(symbols& list)
 // Symbols are sorted by name first, and then perhaps by address or size. Symbols with the same
 // address or size stay in the order of their names.
 //
-// What a sort compares is copied into an array. This is faster, since symbols are scattered in
-// memory.
+// Each sort first copies the data that it compares into an array. This is faster, since symbols are
+// scattered in memory.
 
 struct name_key {
-    std::uint64_t text; // the next eight characters, with zeros after the end
+    std::uint64_t text; // eight characters of the name, with zeros after its end
     const char* rest;
     asymbol* symbol;
 };

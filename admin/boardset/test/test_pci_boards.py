@@ -28,7 +28,7 @@ class PciBoards(unittest.TestCase):
 
     def test_the_removal_script_removes_the_board(self):
         with machine_with_drivers() as machine:
-            # An upgrade replaces the program while it runs.
+            # An upgrade may replace the running program. Then the link must not point to "boardset (deleted)".
             idinstall = machine.read("etc/conf/bin/idinstall")
             machine.write("etc/conf/bin/idinstall", idinstall + "\ncd $IIROOT; ln boardset new; rm boardset; mv new boardset",
                           0o755)
@@ -61,7 +61,7 @@ class PciBoards(unittest.TestCase):
             key, name = [rows(machine.ask("resshowunclaimed")[0])[0][column]
                          for column in ("KEY", "LSETELEMENT")]
             self.assertEqual(name, "p100_1")
-            # Removed boards do not come back.
+            # After both boards are removed, the check at boot must not restore them.
             machine.ask(f"idinstall 1 0 0 1 KEY={key}")
             for element in ("p100_0", "p100_1"):
                 self.assertIn(SUCCESS, machine.ask(f"idremove {element} 0")[0])

@@ -118,7 +118,8 @@ void image_builder::build(std::span<const int> process_ids)
     }
     std::sort(found.begin(), found.end());
 
-    // The scan needs at least one process and one name in the name cache.
+    // The scan needs at least one process and one cached name. So add a name, and a system process,
+    // which the scan skips.
     kernel::proc scheduler{};
     scheduler.flags = kernel::system_process;
     link_process(scheduler);

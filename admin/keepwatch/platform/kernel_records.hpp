@@ -197,7 +197,7 @@ struct snode {
     address common_vnode;
 };
 
-// Streams: a head, whose write queue leads through the modules to the driver.
+// The start of a stream, which is a list of queues: one for each module, then the driver's.
 struct stream_head {
     address write_queue;
 };
@@ -217,9 +217,9 @@ struct module_info {
     address name;
 };
 
-// The data of a "sockmod" queue: a local-domain socket.
 constexpr std::int32_t local_address_length = 110;
 
+// The data of a "sockmod" queue: a local-domain socket.
 struct local_socket {
     std::uint64_t number;
     std::uint32_t device;

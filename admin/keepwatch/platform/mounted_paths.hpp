@@ -15,7 +15,7 @@
 struct mounted {
     mount_point facts{};
     kernel::address vfs = 0;
-    kernel::address process_vfs = 0; // for the directories of processes in /proc
+    kernel::address process_vfs = 0; // replaces vfs for directories like /proc/123
 };
 
 class mounted_paths {

@@ -40,9 +40,9 @@ public:
     {
         for (int i = 0; i < cells; i++)
             memory.put(std::uint64_t{0});
+        // Rows 0 and clone_major (2): a row has 4 bytes, but put() places records 8 bytes apart.
         memory.put(kernel::cdevsw{0});
         memory.put(kernel::cdevsw{0});
-        // This is row clone_major (2): a row has 4 bytes, but put() places records 8 bytes apart.
         memory.at<kernel::cdevsw>(first_cells + 8 * cells + 8).name = memory.put_text("clone");
         set(cell_v, 10);
         set(cell_cdevswsz, 3);

@@ -53,7 +53,7 @@ def frame(kind, random, allocations=None, loudest=12):
     allocation = selection = factors = samples = ""
     coded = []  # (subband, steps, bits of a codeword for three samples, channels, their scale factors)
 
-    # All allocation fields are always there; the coded samples must fit into the remaining bits.
+    # Reserve the bits of all allocation fields first: silent subbands have them too.
     units = [(band, channels) for band in range(len(kind.tables)) for channels in (
         [(0,)] if kind.channels == 1 else [(0,), (1,)] if band < kind.bound else [(0, 1)])]
     left -= sum(kind.tables[band][0] for band, _ in units)

@@ -171,7 +171,7 @@
                                            (set-buffer-modified-p nil)
                                            (kill-buffer (current-buffer))
                                            (find-file "g")))
-                 ;; A hook changes the file, so the question must come after the hooks.
+                 ;; The hook changes the file during the save, so `save-buffer' must ask after it has run the hook.
                  ((let ((write-file-hooks '((lambda () (put-file "f" "theirs, too") nil))))
                     (put-file "g" "other")
                     (revert-buffer t t)

@@ -117,7 +117,7 @@ class OnDisplay(FolderTest):
         self.assertEqual(result.stdout.count(b"Adding pair"), 12)
 
     def test_orbits_start_at_the_given_point_until_one_does_not_escape(self):
-        # If later orbits wrongly started near 0, some of them would not escape.
+        # Each orbit must start at (50, 50), so all escape. From points near 0, some would not.
         options = ["-0", "-T", "14", "-8", "3", "-X", "50", "-Y", "50", "-W", "24", "-H", "16", "-S", "4", "-n", "4"]
         self.assertEqual(run("orbitra", *options, "-o", self.saved, env=self.display()).returncode, 0)
         self.assertEqual(len(set(sum(read_picture(self.saved)[1], []))), 1)

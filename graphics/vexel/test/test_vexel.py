@@ -105,7 +105,8 @@ class OnDisplay(FolderTest):
                 self.screen.key_in(window, key)
             self.finish(process)
             self.assertEqual(self.screen.picture(window) == (shown or part), shown is not None, keys)
-        # The interval of the stripes is 7 at first, and never less than 0.
+        # The interval of the stripes is 7 at first. The key "i" reduces it, but not below 0. So typing
+        # "I" seven times restores it.
         self.screen.key_in(window, "v")
         info = self.screen.window("Info")
         pictures = []
@@ -181,7 +182,7 @@ class OnDisplay(FolderTest):
         self.display()
         process, window = self.start("-c", "0", "-W", "32", "-H", "24")
         self.finish(process)
-        # The file's first line is for colour 17. The first pixel has colour 33.
+        # The first pixel has colour 33. The file begins with colour 17, so colour 33 is 16 lines below.
         self.assertEqual(self.screen.picture(window)[0][0], (16, 8, 0))
         self.screen.key_in(window, "Return")
         self.screen.key_in(window, "q")

@@ -369,7 +369,8 @@ class Routing(unittest.TestCase):
             (self.ospf(1, self.HELLO + inet("8.8.8.8"), authentication=1, secret=b"password"),
              " OSPFv2-hello 48: backbone auth 'password' E/MC mask 255.255.255.0 int 10 pri 1 dead 40"
              " dr 3.3.3.3 nbrs 8.8.8.8"),
-            (self.ospf(1, self.HELLO + bytes(16), authentication=2, length=44),  # a digest, not neighbours
+            # The 16 bytes after the packet are a digest, not neighbours.
+            (self.ospf(1, self.HELLO + bytes(16), authentication=2, length=44),
              " OSPFv2-hello 60: backbone ??authtype-2?? E/MC mask 255.255.255.0 int 10 pri 1 dead 40"
              " dr 3.3.3.3 nbrs"),
             (self.ospf(3, struct.pack(">I", 5) + inet("1.1.1.1") + inet("2.2.2.2")),

@@ -40,7 +40,7 @@ class RelayKeeper(unittest.TestCase):
         isolated.fresh_directories()
 
     def launch(self, address, *options):
-        """Run relay_keeper, and return (new, nexus port, client port)."""
+        """Run relay_keeper. Return (whether the proxy is new, its nexus port, its client port)."""
         result = run("relay_keeper", *options, env={"REMOTE_ADDR": address})
         self.assertEqual(result.returncode, 0)
         line = re.fullmatch(rb"newProxy=(yes|no) proxyPort=(\d+) vortaPort=(\d+)\n", result.stdout)

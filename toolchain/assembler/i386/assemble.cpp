@@ -126,8 +126,8 @@ static char* parse_mnemonic(char** line)
                 koda_bad("invalid character %s in opcode", output_invalid(*p));
                 return nullptr;
             }
-            // Without a blank after the mnemonic, as in "lock incl(%eax)", there is no room for the
-            // NUL. So move the mnemonic one byte to the left, over the separator after the prefix.
+            // In "lock incl(%eax)", a NUL after the mnemonic would overwrite the '('. So move the
+            // mnemonic one byte to the left, over the blank or '/' after the prefix.
             memmove(start - 1, start, size_t(p - start));
             p[-1] = '\0';
             *line = p;

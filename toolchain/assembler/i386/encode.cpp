@@ -42,8 +42,8 @@ static bool add_size_prefix()
             koda_bad("no opcode suffix given and no register operands; can't size instruction");
             return false;
         }
-        // Warn, because the user may expect that `cmp $'#,(%eax)' compares one byte. It compares
-        // two or four.
+        // Without a suffix, `cmp $1,(%eax)' compares two or four bytes. Warn, because the user may
+        // want to compare one.
         if (insn.operands == 2 && insn.tm->operand_types[0] == ot_imm8s)
             koda_warn("no opcode suffix given; `%c' assumed", flag_16bit_code ? 'w' : 'l');
         return true;
@@ -404,8 +404,8 @@ static bool is_distance_to_got(const expressionS* value)
            (value->X_op == O_add && value->X_op_symbol->sy_value.X_op == O_subtract);
 }
 
-// In the source, the distance starts at the beginning of the instruction. For the linker, it starts
-// at the place of this value, which is out.length bytes later.
+// The source counts the distance from the start of the instruction. The linker counts it from the
+// bytes that hold the distance, so the number of bytes before them must be added.
 static void output_distance_to_got(instruction_bytes& out, expressionS distance)
 {
     distance.X_add_number = wrapping_add(distance.X_add_number, out.length);

@@ -85,15 +85,16 @@ static bool choose_suffix(const uint32_t overlaps[])
     }
     // The last register that is neither a port nor a shift count determines the operand size.
     const reg_entry* reg = nullptr;
-    // Whether the suffix `b' can select the low byte of a larger register. Some opcodes have no
-    // byte form: without this check, `cmpb $1,%ecx' would compare all of %ecx.
+    // Whether the suffix `b' can select the low byte of a larger register. The template that
+    // matched may have no byte form: without this check, `cmpb $1,%ecx' would compare all of %ecx.
     bool has_bytes = insn.tm->opcode_modifier & (om_w | om_short_form_w);
     bool has_sizes = false;
     for (int n = 0; n < insn.operands; ++n) {
         if (!insn.regs[n] || !(insn.types[n] & ot_reg) || !(overlaps[n] & (ot_reg | ot_acc)))
             continue;
         reg = insn.regs[n];
-        // Only the first four registers have a low byte: `movb %esi,%eax' would use %dh.
+        // Only %eax, %ecx, %edx and %ebx have a low byte. In a byte instruction, the number of
+        // %esi means %dh.
         has_bytes &= (reg->reg_type & ot_reg8) || reg->reg_num < 4;
         has_sizes = insn.tm->operand_types[n] & (ot_reg32 | ot_acc);
     }

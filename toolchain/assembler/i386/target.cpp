@@ -268,9 +268,9 @@ void md_apply_fix3(fixS* fixup, offsetT value)
         case BFD_RELOC_8_PCREL:
         case BFD_RELOC_16_PCREL:
         case BFD_RELOC_32_PCREL:
-            // The caller has subtracted the address of the field's end. Add the address of its
-            // start, because the linker subtracts that. For a section symbol, add it once more,
-            // because the object library subtracts it too.
+            // VALUE is already relative to the field's end. The linker will subtract PLACE again,
+            // so add it here. For a section symbol, the object library will subtract it too, so add
+            // it twice.
             value = wrapping_add(value, place);
             if ((symbol->bsym->flags & BSF_SECTION_SYM) && symbol->bsym->section->owner)
                 value = wrapping_add(value, place);

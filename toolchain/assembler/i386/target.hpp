@@ -44,7 +44,8 @@ void md_create_short_jump(char* bytes, addressT from, addressT to);
 void md_create_long_jump(char* bytes, addressT from, addressT to, fragS* fragment, symbolS* target,
                          offsetT offset);
 
-// Fills COUNT bytes after the fixed part with instructions that do nothing, if COUNT is 1 to 15.
+// Fills the gap of COUNT bytes after FRAGMENT's fixed bytes with instructions that do nothing.
+// Changes nothing if COUNT is over 15: such a gap is filled with one-byte instructions.
 void i386_align_code(fragS* fragment, int count);
 
 // Reads a floating-point number of type f, d or x. Returns an error text or nullptr.

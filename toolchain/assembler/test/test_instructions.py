@@ -26,7 +26,7 @@ CHOICES = [
     ("filds 4(%eax)", "df4004"), ("fistps (%eax)", "df18"),
     ("cmovc %eax,%edx", "0f42d0"), ("cmovnbl (%eax),%edx", "0f4310"), ("rep nop", "f390"),
     ("rep bsfl %eax,%ecx", "f30fbcc8"), ("rep ret", "f3c3"), ("retl", "c3"), ("calll *%eax", "ffd0"),
-    ("calll 0x12345678", "e874563412"),  # an address: the linker turns it into a distance
+    ("calll 0x12345678", "e874563412"),  # after calll, a number is an address, not a distance
     ("ljmp *(%eax)", "ff28"), ("ljmp (%eax)", "ff28"), ("lcall *4(%eax)", "ff5804"),
     # Unless the destination is %st, fsub is the instruction that the processor's manual calls FSUBR,
     # and fsubr is its FSUB. Compilers rely on this.

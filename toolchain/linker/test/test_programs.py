@@ -163,7 +163,10 @@ class Programs(Project):
                 self.assertTrue(self.frame_list("main"))
 
     def frame_list(self, name):
-        """Return two addresses for each entry of the exception table: its function, and its frame record's function."""
+        """Return the functions listed in .eh_frame_hdr, or None if it has no list.
+
+        Each has two addresses, which should be equal: from the list, and from its record in .eh_frame.
+        """
         data = self.read(name)
         start, = struct.unpack_from("<I", data, 28)
         headers = [struct.unpack_from("<8I", data, start + 32 * n) for n in range(data[44])]

@@ -241,8 +241,8 @@ class Premac(FolderTest):
     def test_errors_leave_no_output(self):
         bad = self.write("bad.s", " x\n .AENDI\n")
         output = self.write("out", "old")
-        # Without a readable source, premac keeps the output file. That file is the source if the user
-        # swapped the names, as in `premac -o in.s out.s'.
+        # If premac has no source that it can read, it must not remove the output file. The user may
+        # have swapped the names, as in `premac -o in.s out.s', and would lose the source.
         for arguments, stays in [(["none.s"], True), ([], True), ([bad], False)]:
             self.assertEqual(run("premac", "-o", output, *arguments, cwd=self.folder).returncode, 1)
             self.assertEqual(os.path.exists(output), stays, arguments)
