@@ -1,4 +1,3 @@
-// The scrollbars of windows.
 #pragma once
 
 #include "display/window.hpp"

@@ -477,7 +477,7 @@ static Lisp_Object restore_autoload_undo(Lisp_Object saved)
     autoload_undo_list = saved;
     for (; is_cons(entries); entries = cdr_of(entries)) {
         Lisp_Object entry = car_of(entries);
-        // (OLD-FEATURES) begins with a list. (SYMBOL) means that the old definition of SYMBOL was nil.
+        // An entry with one element is (OLD-FEATURES), or (SYMBOL) if the old definition was nil.
         if (cdr_of(entry) == nil && is_list(car_of(entry)))
             set(symbols.features, car_of(entry));
         else

@@ -154,7 +154,7 @@ class Terminals(FolderTest):
         self.assertEqual(self.terminal.screen.bells, 1)
         for row in (0, 7):  # no bold text, and no reverse video
             self.assertEqual(self.cells(row)[0][1:], ())
-        self.sent_for(keys("C-a C-k ."), ".\n")  # cleared with blanks
+        self.sent_for(keys("C-a C-k ."), ".\n")  # blanks overwrite the old line
         self.assertEqual(self.terminal.screen.line(0), ".")
         self.sent_for(b"x", ".x\n")
         self.assertLess(len(self.sent_for(b"\x7f", ".\n")), 50)

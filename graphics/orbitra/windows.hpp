@@ -1,4 +1,3 @@
-// The program's windows.
 #pragma once
 
 #include "pictures.hpp"

@@ -1,4 +1,3 @@
-// The keyboard commands.
 #pragma once
 
 #include <X11/Xlib.h>

@@ -42,7 +42,6 @@ static void enter_stab_section(const char* name)
     obj_elf_init_stab_section(segment);
 }
 
-// Reads a number. Returns whether a comma follows.
 static bool read_field(offsetT* field)
 {
     *field = get_absolute_expression();

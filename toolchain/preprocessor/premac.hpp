@@ -77,8 +77,8 @@ bool in_expansion();
 int include_next_index();
 int linecount();
 std::string input_place(); // the position that messages begin with
-// Begin messages about an unclosed block with this text. After the end of all input, it is OPENED,
-// the position where the block began. Before, it is "", as messages then get the current position.
+// Returns how a message about an unclosed block must begin. After the end of all input, that is
+// OPENED, the position where the block began. Otherwise it is "": messages show the current position.
 const char* place_at_end(const std::string& opened);
 
 // Appends the next logical line, without its end. Returns false if there is no more input.
