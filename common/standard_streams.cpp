@@ -18,9 +18,9 @@ static bool is_utf8()
     return result;
 }
 
-// Shows control characters as ^X. The bytes 80 to 9F are control characters too: each means ESC and
-// a character from @ to _. In UTF-8, this is true only after the byte C2; elsewhere they are parts
-// of letters.
+// Shows control characters as ^X. The bytes 80 to 9F are control characters too. For example, 9B
+// means the same as ESC [, and is shown as ^[[. In UTF-8, these control characters have a byte C2
+// before them; after other bytes, 80 to 9F are parts of letters.
 static std::string visible(std::string_view text)
 {
     static const bool utf8 = is_utf8();

@@ -1,6 +1,6 @@
-// Each configured board has a backup key with its parameters. If a board has moved, they are copied
-// to its new key. If a board is missing, the network must not start, because frames would go out on
-// the wrong board.
+// The resource manager stores a board's parameters at a key, and a copy at a backup key. If a board
+// has moved to another key, the copy is used to fill that key. If a board is missing, the network
+// must not start, because frames would go out on the wrong board.
 
 #include "boot_check.hpp"
 
@@ -30,7 +30,7 @@ struct missing_board {
 
 struct findings {
     std::vector<missing_board> missing;
-    word_list notices; // printed after the last check, so that none appears twice
+    word_list notices; // not printed at once, because the search may run twice
 };
 
 struct recorded_value {

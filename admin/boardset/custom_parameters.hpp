@@ -10,10 +10,12 @@
 // Returns how many custom parameters a file has, or -1 on failure.
 int showcustomnum(int index);
 
-// Returns the name of CUSTOM[x] (the first word of its value), or an empty text with an error.
+// Returns the name of CUSTOM[x], which is the first word of its value. If there is none, reports an
+// error and returns an empty text.
 std::string custom_name(const char* operation, int index, int x, int count);
 
-// Returns the names of a file's custom parameters, or nothing with an error.
+// Returns the names of a file's custom parameters. If that fails, reports an error and returns
+// nothing.
 std::optional<word_list> custom_names(int index);
 
 // Checks that each setting, such as IRQ=5, names an ISA resource or a custom parameter of the file.

@@ -164,8 +164,8 @@ static void check_bus(bcfgfile& file)
               "bcfg bus=%s, no AUTOCONF=false, and BOARD_IDS not set", name.c_str());
 }
 
-// The name is used in file names, and as the parameter MODNAME of the driver's boards. In MODNAME,
-// "unused" means that the board has no driver, and "boardset" marks a backup key.
+// The name is used in file names, and as the parameter MODNAME of the driver's boards. The values
+// "unused" and "boardset" of MODNAME have special meanings, so no driver can have these names.
 static void check_driver_name(const bcfgfile& file)
 {
     if (file.values[DRIVER_NAME].empty())

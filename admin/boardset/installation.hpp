@@ -31,7 +31,7 @@ struct installation {
     const word_list& arguments;
     int index = -1;      // of the board-configuration file
     int key = -1;        // of the board in the resource manager; -1: none yet
-    int backup_key = -1; // -1: the board is not recorded yet
+    int backup_key = -1; // see backup_keys.hpp; -1: the board is not recorded yet
     int net = -1;        // number of the "net" instance of an MDI driver
     int boards = 0;      // how many boards the driver already has
     int number = 0;      // the board's number within its driver

@@ -4,7 +4,8 @@
 
 #include "values.hpp"
 
-// The arguments are "get" and a file index, or "set", an element and its new settings.
+// With "get" and an index in bcfgfiles, lists the boards that the driver of this file finds.
+// With "set", an element, and settings, changes the settings of the element's board.
 int isaautodetect(const word_list& arguments);
 
 enum class firmware_change { install, modify };

@@ -6,7 +6,8 @@
 #include <string>
 #include <vector>
 
-// What a key describes, according to its driver name.
+// unclaimed: the key of a board without a driver. configured: the key of a board with one.
+// backup: a second key with a copy of a board's parameters. `modname` is the key's MODNAME.
 enum class key_kind { unclaimed, configured, backup };
 key_kind kind_of(const std::string& modname);
 
@@ -34,7 +35,7 @@ int IsParam(int slot, const std::string& value, int key);
 // Counts the boards with the given driver type. Returns -1 on failure.
 int resgetcount(const std::string& type);
 
-// Counts the boards that use the memory of ODI drivers. Returns -1 on failure.
+// Counts the boards that use odimem, the buffers that all ODI drivers share. Returns -1 on failure.
 int ResODIMEMCount();
 
 // Returns 1 if a configured board needs the module, 0 if none does, -1 on failure.

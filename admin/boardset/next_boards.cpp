@@ -47,7 +47,7 @@ static int getlowestnetX()
                   highest);
 }
 
-// The number of a missing board stays taken: its backup key still records it.
+// A board that was removed from the machine keeps its number: its backup key still records it.
 int free_board_number(const std::string& driver)
 {
     static const char* const self = "free_board_number";

@@ -196,7 +196,8 @@ int resput(const std::string& key, const std::string& assignments)
     return 0;
 }
 
-// The database splits values at this character. Only ranges contain it, between their two bounds.
+// The database splits values at this character. Only ranges contain it: as_bounds() puts it between
+// their two bounds.
 static constexpr char rare_delimiter = '\1';
 
 int put_value(int key, const std::string& parameter, const std::string& value)
@@ -313,7 +314,8 @@ int ResmgrDelInfo(int key)
         return 0;
     }
     word_list names = installed_parameters(custom);
-    // The backup key has an ITYPE only if the installation set it. Keep an ITYPE from the firmware.
+    // Delete ITYPE only if the installation wrote it: then the backup key has an ITYPE too.
+    // An ITYPE from the firmware must stay.
     if (is_set(interrupt_type))
         names.push_back("ITYPE");
     for (const std::string& name : names)

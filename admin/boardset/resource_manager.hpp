@@ -61,7 +61,8 @@ int key_number(const std::string& text);
 int resget(const std::string& key, const std::string& parameter);
 int resput(const std::string& key, const std::string& assignments);
 
-// Writes one value as it is, at the key and at the active backup key.
+// Writes one value, which may contain spaces. If there is an active backup key, writes it there,
+// too. put_text() also tells the database that the value is a string.
 int put_value(int key, const std::string& parameter, const std::string& value);
 int put_text(int key, const std::string& parameter, const std::string& value);
 

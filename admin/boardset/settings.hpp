@@ -19,7 +19,7 @@ inline int qflag = 0; // don't load the default directories
 inline int tclmode = 0;
 inline int bequiet = 1;
 inline int dangerousdetect = 0; // isaautodetect also tries ranges that are in use
-inline int zflag = 0;           // the boot-time check
+inline int zflag = 0;           // only run the boot-time check
 inline int Dflag = 0, cfgdebug = 0;
 inline int RMtimeout = 60;
 inline int candomore = 1;

@@ -17,7 +17,8 @@ extern const topology topologies[9];
 // Returns nullptr for an unknown name.
 const topology* find_topology(const std::string& name);
 
-// Returns 1 if each resource that an ISA file needs has a free value, 0 if not, -1 on failure.
+// Returns 1 if an ISA board could get the INT, PORT, MEM and DMA that it needs, 0 if not, -1 on
+// failure. INDEX is the index of the board's configuration file.
 int ISAsetavail(int index);
 
 int ShowAllTopologies(const std::string& kind);

@@ -56,7 +56,7 @@ enum section_bit : unsigned {
     no_section = 0,
     DRIVER = 0x100,
     ADAPTER = 0x200,
-    NETINSTALL = 0x400, // files have no marker for it
+    NETINSTALL = 0x400, // no line "#NETINSTALL:" begins this section in a file
     MANIFEST = 0x800
 };
 

@@ -50,7 +50,7 @@ const object_symbol* find_symbol(const object_view& object, const patch_request&
                 throw symbol_error{request.location, "Missed from archive globals"};
             return &symbol;
         }
-        // request.section is not 0 if an earlier member of the archive has such a symbol too.
+        // If request.section is set, an earlier member of the archive has a symbol of that name.
         if (match != nullptr || request.section != 0)
             throw symbol_error{request.location, "More than one local of that name"};
         match = &symbol;

@@ -256,8 +256,8 @@ int overwrite(int copy, const std::string& destination, int flags, const copy_se
     return apply_owner_and_mode(output.descriptor, destination, settings, false);
 }
 
-// Renames the replaced file to its backup name. If another process has just taken the same number,
-// tries the next.
+// Renames the old file to its backup name. If another process has just made a backup with the same
+// number, tries the next number.
 bool keep_backup(const std::string& old, const std::string& destination,
                  const copy_settings& settings)
 {

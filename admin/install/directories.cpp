@@ -39,8 +39,8 @@ struct directory {
 
 constexpr int as_directory = O_PATH | O_DIRECTORY | O_CLOEXEC;
 
-// Whether it is safe to follow a link to this directory. Another user's link must not lead to a
-// directory that the current user can change and the link's owner cannot.
+// Whether it is safe to follow `link` to the directory `target`. With a link, another user could
+// make this program change a directory that only the current user may change.
 bool is_harmless(const struct stat& link, int target)
 {
     struct stat status;

@@ -113,7 +113,7 @@ void rereaddev()
 
 bool is_current(const dev_entry& entry)
 {
-    // /dev is never on a file server, so this call cannot hang.
+    // statsafely() is not needed: /dev is never on a file server, so lstat() cannot hang.
     struct stat status;
     return lstat(entry.path.c_str(), &status) == 0 &&
            kernel_device(status.st_rdev) == entry.raw_device && status.st_ino == entry.inode;

@@ -58,8 +58,8 @@ bool readmnt()
         if (mount.type == "lo" || mount.type == "ignore")
             continue;
         try {
-            // If an argument names a mount in Mtab, all files of its file system are selected. So
-            // a mount that shows only a part must not be in Mtab.
+            // Keep mounts that show only a part of a file system out of Mtab: if an argument names
+            // a mount in Mtab, all files of its file system are selected.
             if (mount.is_whole())
                 enter_mount(mount);
             else

@@ -179,7 +179,8 @@ int find_service(const std::string& service, const network_value& value)
 int next_port(std::string_view& text, const network_value& value)
 {
     std::size_t end = std::min(text.find(','), text.size());
-    // Service names can contain hyphens: take the longest text that is a service name.
+    // A hyphen can separate the two ports of a range, or be part of a service name. Take the
+    // longest text that is a service name.
     while (text.substr(0, end).find('-') != text.npos &&
            !is_service(std::string(text.substr(0, end)), value))
         end = text.rfind('-', end - 1);

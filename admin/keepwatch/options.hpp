@@ -8,7 +8,7 @@
 struct option {
     char letter;
     const char* argument;            // the value's name in the usage line; null: no value
-    std::string help;                // as printed; a newline at the end gives it a line of its own
+    std::string help;                // shares a line with others, unless it ends with a newline
     int (*apply)(const char* value); // returns 1 on error; null: this row is only help
 };
 

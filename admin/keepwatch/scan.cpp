@@ -151,8 +151,8 @@ void readfsinfo()
     }
 }
 
-// Copies the process chain once. A chain that changes meanwhile can become circular, so there is a
-// limit.
+// Copies the process chain. Returns false if it can't be read or has fewer than FEWEST
+// processes.
 bool copy_proc_chain(std::size_t fewest)
 {
     P.clear();
@@ -161,6 +161,7 @@ bool copy_proc_chain(std::size_t fewest)
         warn("active proc chain ptr error; addr=%#x, val=%#x\n", Pract, next);
         return false;
     }
+    // If the chain changes while it is read, it can seem endless.
     const std::size_t longest_chain = 16 * (static_cast<std::size_t>(Var.processes) + 32);
     kernel::proc process;
     for (std::size_t seen = 0; next && (image || seen < longest_chain); seen++) {
@@ -181,8 +182,8 @@ void read_proc()
 {
     if (Var.processes < 1)
         fatal("bad proc table size: %d\n", Var.processes);
-    // If a file of saved memory shows fewer than three processes, reading has failed. With `image`,
-    // the processes come from /proc, which may show fewer in a container.
+    // Saved memory has at least three processes: if fewer are found, reading has failed. `image` is
+    // made from /proc, which can show fewer in a container.
     const std::size_t fewest = image ? 0 : 3;
     for (int attempt = 0; attempt < 5; attempt++)
         if (copy_proc_chain(fewest))

@@ -22,12 +22,12 @@ inline int Fhelp;       // -h
 inline int Fhost = 1;   // hosts are shown by name; -n clears this
 inline int Fnet;        // -i without an address: all Internet files
 inline int Fnfs;        // -N: all files on NFS
-inline int Foffset;     // -o: offsets instead of sizes
+inline int Foffset;     // -o: only offsets, no sizes
 inline int Fovhd;       // -O: no child process for calls that could block
 inline int Fpgrp;       // -g: process groups are shown
 inline int Fport = 1;   // ports are shown by the names of services; -P clears this
 inline int Fppid;       // -R: parent processes are shown
-inline int Fsize;       // -s: sizes instead of offsets
+inline int Fsize;       // -s: only sizes, no offsets
 inline int Fterse;      // -t: process IDs only
 inline int Funix;       // -U: all local sockets
 inline int Futol = 1;   // users are shown by their login names; -l clears this

@@ -1,4 +1,5 @@
-// If kernel memory cannot be read, the file is still listed, with an error message as its name.
+// If the kernel's data about an open file cannot be read, the file is still listed, with an error
+// message as its name.
 
 #include "vnodes.hpp"
 

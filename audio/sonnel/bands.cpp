@@ -143,7 +143,8 @@ void Band<layer, sets, channels>::take_scalefactors(Ibitstream& stream)
         auto& factors = scalefactors[channel];
         factors[0] = scalefactor(stream.get_bits(6));
         if constexpr (layer == 2) {
-            // For each selection: whether a row has its own factor, or that of the previous row.
+            // own[selection][row]: whether the row has its own factor. If not, it uses the factor
+            // of the previous row.
             constexpr bool own[4][3] = {{1, 1, 1}, {1, 0, 1}, {1, 0, 0}, {1, 1, 0}};
             for (int i = 1; i < row_count; ++i)
                 factors[i] =

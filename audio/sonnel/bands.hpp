@@ -1,5 +1,5 @@
-// The subbands of a frame. Each reads its fields from the frame, and passes its samples to the
-// synthesis filters, for twelve sample times at once.
+// The subbands of a frame. Each reads its part of the frame, and passes its samples to the
+// synthesis filters, twelve at a time for each channel.
 
 #pragma once
 

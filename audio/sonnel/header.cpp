@@ -112,7 +112,8 @@ void FrameHeader::find_subbands(int mode_extension)
     subbands = 32;
     low_rate = false;
     if (layer == 2) {
-        // With two channels, the same subbands need twice the bitrate: an index that is 4 higher.
+        // The subbands depend on the bitrate of one channel. With two channels, this is half of the
+        // total bitrate: 4 places lower in the table.
         const int index = mode == single_channel ? bitrate_index : bitrate_index - 4;
         low_rate = index <= 2;
         if (low_rate)

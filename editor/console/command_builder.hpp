@@ -13,7 +13,7 @@ struct command_builder : lcrecord_head {
     Lisp_Object key_events, last_event; // the first and the last event of the sequence
     // If the sequence is undefined, the events after this one are read again.
     Lisp_Object translation_restart_event;
-    // For each of the two translation maps, the first event that it may replace.
+    // From these events on, `function-key-map' and `key-translation-map' may replace keys.
     Lisp_Object function_key_start, key_translation_start;
     char* echo_buffer;
     int32_t echo_buffer_size;

@@ -149,7 +149,8 @@ static Lisp_Object command_loop_entry()
     return call_lisp_0(symbols.command_loop_1);
 }
 
-// Needed at the start and end of a command loop, since a timeout can start one in the middle of a key sequence.
+// A timeout can start a command loop while the user is typing a key sequence. So call this when a
+// command loop starts and when it ends.
 static void forget_half_typed_keys()
 {
     console* c = selected_console_or_null();

@@ -381,7 +381,7 @@ void remove_console(console* c, bool force, bool skip_only_frame_check, bool fro
         return;
     }
     int depth = binding_depth();
-    begin_no_quit_check(); // a console with half of its devices would be useless
+    begin_no_quit_check(); // a quit would leave a console with half of its devices
     remove_console_with_devices(c, from_io_error);
     unwind_to_depth(depth);
 }

@@ -15,8 +15,8 @@ slot_family console_slot_family;
 static Lisp_Object defaults_root; // protects console_defaults from the collector
 
 // `always_local': each console has its own value of the variable.
-// `follows_default': a console has the default value until the variable is set there. This also sets
-// the bit `follows_default' in the console's local_flags. A second variable of this kind would need another bit.
+// `follows_default': a console has the default value until the variable is set there. Setting it also sets this bit
+// of the console's local_flags, so a second variable of this kind would need another bit.
 constexpr Lisp_Object always_local = box_int(-1), follows_default = box_int(1);
 
 constinit console console_local_slot_modes = [] {

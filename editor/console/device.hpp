@@ -21,8 +21,8 @@ struct device : lcrecord_head {
     Lisp_Object frame_list; // newest first
     Lisp_Object console;
     Lisp_Object selected_frame;
-    Lisp_Object focus_frame;          // has the focus, as the window system reported last
-    Lisp_Object focus_selected_frame; // like focus_frame, but set when the focus event is handled
+    Lisp_Object focus_frame;          // has the keyboard focus now
+    Lisp_Object focus_selected_frame; // like focus_frame, but set later: see focus.cpp
     Lisp_Object focus_given_frame;    // the editor has requested the focus for it
     Lisp_Object device_class;         // `color', `grayscale', `mono' or nil
     Lisp_Object tag_matches;          // whether each specifier tag applies: ((TAG . t-or-nil) ...)

@@ -42,10 +42,11 @@ struct event {
         struct {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
-            // For a letter of another script: the Latin letter on the same key, or nil if there is none. It replaces
-            // `keysym' after a prefix key, or if Latin letters are wanted. 0: always use `keysym'.
-            // A letter of several bytes has one event per byte. If the Latin letter is used, it replaces the last one,
-            // and the others are dropped. To mark those others, their value here is a list with the Latin letter.
+            // What to do with the event after a prefix key, or if Latin letters are wanted:
+            // - 0: keep `keysym'.
+            // - a Latin letter: put it in `keysym'. The key types a letter of another script; this is its Latin letter.
+            // - nil: drop the event. The key types a letter of another script, and has no Latin letter.
+            // - a list: drop the event. A letter of several bytes has one event per byte, and this is not the last.
             Lisp_Object in_sequence;
         } key;
         struct {
@@ -68,7 +69,7 @@ struct event {
             Lisp_Object function, object;
         } eval, misc_user;
         struct {
-            uint32_t function; // the address of a native function; all code is at low addresses
+            uint32_t function; // the address of a native function; the editor's code is below 4 GB
             Lisp_Object object;
         } magic_eval;
         // Data for the window system's handler. Terminals use only the first byte.

@@ -402,7 +402,7 @@ static Lisp_Object where_is(Lisp_Object definition, std::vector<Lisp_Object> map
     gc_protect_array maps_guard(maps.data(), int(maps.size()));
     for (; search.map_index < maps.size(); ++search.map_index) {
         Lisp_Object before = search.found;
-        // The parents are searched only if no key of the map itself was found.
+        // If a key in the map itself runs DEFINITION, the map's parents are not searched.
         Lisp_Object done = for_keymap_and_parents(maps[search.map_index], [&](keymap* m) {
             return box_bool(search.search(to_lisp(m), 0) || search.found != before);
         });

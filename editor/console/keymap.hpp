@@ -1,8 +1,8 @@
 // Keymaps: tables from keys to bindings.
 //
-// A key has modifier bits and a keysym: a character, or a symbol such as `f1'. Without modifiers it is stored in the
-// table under its keysym. Keys with the same modifiers share a keymap, which the table has under the integer
-// (bits * 65536). The keymap for meta has, in turn, keymaps for meta with other modifiers.
+// A key has modifier bits and a keysym: a character, or a symbol such as `f1'. The table maps the keysyms of keys
+// without modifiers to their bindings. For keys with modifiers, it maps the integer (bits * 65536) to another keymap,
+// which contains their keysyms. Meta is looked up first: C-M-x is x in the control keymap of the meta keymap.
 #pragma once
 
 #include "console/event.hpp"

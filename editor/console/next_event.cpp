@@ -245,10 +245,10 @@ static bool read_next_event(Lisp_Object event)
     return true;
 }
 
-// Replaces a letter of another script by the Latin letter on the same key, if E comes after a prefix key or Latin
-// letters are wanted. Such a letter has one event for each byte (see `in_sequence' in event.hpp). Only the last of
-// these events becomes the Latin letter. For the others, and if the key has no Latin letter, returns false: the
-// caller must drop E.
+// After a prefix key, or if Latin letters are wanted, a letter of another script is read as the Latin letter on the
+// same key. The typed letter has one event for each byte (see `in_sequence' in event.hpp). This function changes the
+// last of them to the Latin letter. It returns false if the caller must drop E: for the events before the last one,
+// and if the key has no Latin letter.
 static bool settle_key(event* e)
 {
     if (e->type_code != key_press || e->key.in_sequence == box_int(0))

@@ -14,7 +14,7 @@ inline stream_console_data* stream_data(const console* c)
     return static_cast<stream_console_data*>(c->data);
 }
 
-// Names of streams and terminals: nil and "stdio" are the standard streams, any other string is a file.
+// CONNECTION is the name of a file or terminal. nil and "stdio" mean the standard streams.
 Lisp_Object stream_connection_semicanonical(Lisp_Object connection, errb_mode errb);
 Lisp_Object stream_connection_canonical(Lisp_Object connection, errb_mode errb);
 bool is_stdio_connection(Lisp_Object connection);

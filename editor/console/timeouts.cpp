@@ -139,7 +139,7 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object, bool async)
 {
     const char* warning_text =
         async ? "Error in asynchronous timeout callback" : "Error in timeout callback";
-    // The callback must not change the value that the running command has set.
+    // The running command decides whether the region stays highlighted, not the callback.
     bool region_stays = zquill_region_stays;
     int depth = binding_depth();
     bind_change_author(change_author::program);
@@ -184,7 +184,8 @@ static Lisp_Object new_timeout(Lisp_Object seconds, Lisp_Object function, Lisp_O
 }
 
 // (add-timeout SECS FUNCTION OBJECT &optional RESIGNAL)
-// Call FUNCTION with OBJECT in SECS seconds, or when the editor waits next after that.
+// Call FUNCTION with OBJECT after SECS seconds.
+// If the editor is busy then, the call is delayed until it waits again.
 // SECS may be a float. With RESIGNAL, repeat the call every RESIGNAL seconds, until it fails.
 // Return an id for `disable-timeout'.
 static Lisp_Object add_timeout(Lisp_Object seconds, Lisp_Object function, Lisp_Object object,

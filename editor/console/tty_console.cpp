@@ -101,7 +101,7 @@ static void open_console(console* c, Lisp_Object props)
 static void close_console(console* c)
 {
     tty_console_data* tty = tty_data(c);
-    // Deleting a device restores the modes. But a device that could not be opened was never deleted.
+    // If opening the device failed, nothing has restored the modes yet.
     if (tty->has_saved_modes)
         tty_restore_modes(c);
     tty_flush_output(c);
@@ -140,13 +140,15 @@ static void join_starter()
     group_of_starter = 0;
 }
 
-// The program that started the editor was stopped, and the shell has taken the terminal. The editor goes back to that
-// program's group. Its next use of the terminal then stops it too, and the shell continues both together.
+// Called when the editor uses the terminal from the background: the program that started the editor was stopped, and
+// the shell has taken the terminal. The editor goes back to that program's group. When it uses the terminal again, it
+// is stopped too. Later, the shell continues both together.
 static void stop_with_starter(int)
 {
     int saved_errno = errno;
     join_starter();
-    // The shell may have continued the starter's group before the editor joined it. Then the editor gets no SIGCONT.
+    // If the shell continued the starter's group before the editor joined it, the editor gets no SIGCONT. So act as if
+    // it had got one.
     note_signal(SIGCONT);
     errno = saved_errno;
 }

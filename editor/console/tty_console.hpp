@@ -99,7 +99,7 @@ void tty_blank_window_bottom(window* w, int top, int bottom);
 void tty_blank_rectangle(Lisp_Object window_or_frame, int face_index, int x, int y, int width,
                          int height);
 void tty_erase_screen(frame* f);
-void tty_finish_output(device* d); // the terminal's cursor goes where it belongs
+void tty_finish_output(device* d); // also places the cursor of the selected frame
 bool tty_visible_bell(device* d);
 void tty_audible_bell(device* d, int volume, int pitch, int duration);
 

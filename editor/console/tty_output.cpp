@@ -75,8 +75,8 @@ static int put_collected(int character)
     return character;
 }
 
-// Only tputs can make pauses, such as `$<5>'. The text before the first pause is sent without tputs: this text may
-// end with a `$' that stands for a column number, and tputs would not find the pause in `$$<5>'.
+// Only tputs can make pauses, such as `$<5>', but it misses the pause in `$$<5>'. A cursor movement can end like that:
+// the first `$' is then a column number. So tputs gets only the text from the first pause on.
 static void append_capability(tty_console_data* tty, const char* capability)
 {
     const char* pause = std::strstr(capability, "$<");

@@ -224,8 +224,8 @@ static void append_columns(const window* w, std::string_view text, int start, in
     append_repeated(' ', end - std::max(column, start));
 }
 
-// Appends the text of RUNE to run_text. Its first CUT columns are hidden. Each of them must be one byte, because the
-// caller removes one byte for each hidden column.
+// Appends the text of RUNE to run_text. Its first CUT columns are hidden: for each of them, appends one byte, which the
+// caller removes.
 static void append_rune(window* w, const screen_cell& rune, int cut)
 {
     int width = rune.pixel_width;
@@ -318,7 +318,7 @@ void tty_erase_screen(frame* f)
         return;
     }
     look face = default_look_of(f);
-    // The screen can be cleared wherever the terminal's cursor is. Without this, the output would first move it.
+    // The screen can be cleared wherever the terminal's cursor is, so do not let the output move it first.
     tty->cursor_x = tty->real_cursor_x;
     tty->cursor_y = tty->real_cursor_y;
     turn_on(c, face);

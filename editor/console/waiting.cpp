@@ -75,7 +75,7 @@ Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
     push_unwind_handler(disable_timeout_unwind, box_int(id));
     nested_wait_flag = true;
     Lisp_Object result = nil;
-    // An event of the display, such as a request to close a window, may queue a command.
+    // Not only typed keys queue commands: a request to close a window does too.
     while (!command_event_is_queued()) {
         redisplay_when_idle(nodisplay);
         if (!timeout_pending_p(id, false)) {

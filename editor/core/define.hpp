@@ -231,7 +231,7 @@ enum class value_kind : int32_t {
     const_selected_console,
     unbound,
     some_buffer_local,    // setting it in a buffer gives that buffer its own binding
-    current_buffer_local, // only buffers that made it local have a binding
+    current_buffer_local, // only `make-local-variable' gives a buffer its own binding
     lisp_magic,
     varalias,
 };

@@ -196,8 +196,8 @@ static void adjust_symbols(const elf_view& fresh, const Elf64_Shdr& table,
     auto* names = reinterpret_cast<char*>(fresh.start + fresh.sections()[table.sh_link].sh_offset);
     for (size_t i = 0; i < table.sh_size / sizeof(Elf64_Sym); ++i) {
         Elf64_Sym& symbol = symbols[i];
-        // The added section holds the first part of the old .bss, up to layout.end, and has its old number.
-        // The numbers of the new .bss and of all later sections are higher by 1.
+        // The added section holds .bss up to layout.end, and has the number that .bss had. The numbers of the
+        // rest of .bss and of all later sections are higher by 1.
         bool in_added = symbol.st_shndx == layout.bss_index && symbol.st_value < layout.end;
         if (symbol.st_shndx >= layout.bss_index && symbol.st_shndx < SHN_LORESERVE && !in_added)
             ++symbol.st_shndx;

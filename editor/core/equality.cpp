@@ -103,7 +103,7 @@ static int call_sort_predicate(Lisp_Object x, Lisp_Object y, Lisp_Object predica
 
 static int call_sort_predicate_collecting(Lisp_Object x, Lisp_Object y, Lisp_Object predicate)
 {
-    collect_if_urgent(); // the sorting functions protect all parts of the list
+    collect_if_urgent(); // safe, because the sorting functions protect the whole list
     return call_sort_predicate(x, y, predicate);
 }
 

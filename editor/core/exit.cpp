@@ -141,7 +141,7 @@ void prepare_for_exit(int signal_number, Lisp_Object, bool has_saved)
     if (!has_saved)
         take_exit_step([] { do_auto_save(t, nil); });
     give_up_output_files();
-    // A terminal may block the output below. Then a timer ends the program.
+    // If a terminal blocks the output below, this timer ends the program.
     if (signal_number != 0)
         remind_after(patience_seconds);
     std::fflush(stdout);
@@ -197,7 +197,8 @@ void end_if_signalled()
     }
     remind_after(0);
     if (ending_signal == SIGHUP && is_used_at_other_terminals()) {
-        // Stay for the other terminals. The shell of the closed one may send a second hang-up.
+        // Keep running for the other terminals. Ignore SIGHUP from now on, because the shell of the closed terminal
+        // may send it again.
         install_signal_handler(SIGHUP, SIG_IGN);
         ending_signal = 0;
         return;
@@ -209,7 +210,8 @@ void end_if_signalled()
 
 void fatal_signal_handler(int signal_number)
 {
-    // A shell and its terminal may each send a hang-up. The second one must not end the program at once.
+    // The shell and the terminal may each send a hang-up. The second one must not interrupt the auto-saving below,
+    // so ending_signal_handler() ignores it at first.
     if (signal_number == ending_signal) {
         clock_gettime(CLOCK_MONOTONIC, &ending_signal_time);
         install_signal_handler(signal_number, ending_signal_handler);

@@ -395,8 +395,8 @@ static void check_function(Lisp_Object x)
 static Lisp_Object maphash(Lisp_Object function, Lisp_Object x)
 {
     check_function(function);
-    // FUNCTION may add entries. If the table grows, it gets a new vector, and this loop continues on the old
-    // one.
+    // If FUNCTION makes the table grow, the table gets a new vector, but this loop still reads the old one.
+    // Therefore protect the old one too.
     open_hash_table view = view_of(table_argument(x));
     Lisp_Object entries = as<hashtable>(x)->harray;
     gc_protect guard(function, x, entries);

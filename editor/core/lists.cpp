@@ -874,7 +874,7 @@ static Lisp_Object fillarray(Lisp_Object array, Lisp_Object item)
 void map_sequence_into(int count, Lisp_Object* results, Lisp_Object function, Lisp_Object sequence)
 {
     gc_protect guard(function, sequence);
-    // Test for an array only once: if FUNCTION replaces the rest of a list by an array, `car' must signal an error.
+    // Don't test this in the loop: if FUNCTION sets a cdr of the list to an array, `car' must signal an error.
     bool is_array = is_vector(sequence) || is_string(sequence) || is_bit_vector(sequence);
     for (int i = 0; i < count; ++i) {
         Lisp_Object element;

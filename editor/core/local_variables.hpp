@@ -24,7 +24,8 @@ Lisp_Object read_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& loc
 void set_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, Lisp_Object value);
 void set_buffer_local_default(Lisp_Object symbol, symbol_value_buffer_local& local,
                               Lisp_Object value);
-// Makes RECORD follow the variable's default again, unless each record must have its own value.
+// RECORD is a buffer or a console. Makes the variable have its default value there again. Does nothing if
+// every buffer or console must have its own value.
 void reset_slot(const slot_family& family, void* record, Lisp_Object symbol,
                 const symbol_value_forward& forward);
 void define_local_variable_primitives();

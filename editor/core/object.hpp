@@ -114,7 +114,7 @@ struct record_type {
     bool is_basic = false;          // its records begin with record_head, not lcrecord_head
 };
 
-// Never called: the collector recognizes marked records by this finalize method of their type.
+// The types of marked records have this finalize method, so that the collector recognizes them. It is never called.
 void marked_twin_sentinel(void* record, bool for_disksave);
 // The mark method of types whose records are static data. It fails an assertion when called.
 Lisp_Object never_marked_sentinel(Lisp_Object record, mark_function mark);

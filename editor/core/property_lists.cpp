@@ -386,7 +386,7 @@ Lisp_Object object_plist(Lisp_Object object)
 
 constinit primitive property_list_primitives[] = {
     // (plists-eq A B &optional NIL-MEANS-NOT-PRESENT)
-    // Return t if the property lists A and B hold the same values, in any order.
+    // Return t if the property lists A and B have the same properties with the same values, in any order.
     // If NIL-MEANS-NOT-PRESENT is non-nil, ignore properties whose value is nil.
     {"plists-eq", plists_same<false, -1>, required(2)},
     // (plists-equal A B &optional NIL-MEANS-NOT-PRESENT)

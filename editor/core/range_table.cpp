@@ -166,8 +166,8 @@ void range_table_store(Lisp_Object table, int first, int last, Lisp_Object value
 
 // ---- A table as one relocatable block of bytes
 //
-// Layout: one byte with the offset of the count, three with the size of the block, the aligned count, the
-// entries.
+// Layout: the offset of the entry count (1 byte), the size of the block (3 bytes), padding, the entry count
+// (4 bytes, aligned), the entries.
 
 constexpr int unified_overhead = 12;
 

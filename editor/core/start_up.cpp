@@ -114,8 +114,9 @@ static void run_steps(std::span<const start_up_step> steps)
 // Thrown to leave the first run and start another one with the same Lisp world.
 struct restart {};
 
-// If a standard descriptor is closed, opens it. Otherwise the next opened file would get its number, and printed
-// output could go into that file. Reading and printing still fail.
+// Opens /dev/null for each closed standard descriptor. Otherwise the next opened file would get its number, and
+// printed output could go into that file. Standard input is opened only for writing, and the others only for
+// reading, so that reading and printing still fail.
 static void fill_standard_descriptors()
 {
     for (int descriptor = 0; descriptor <= 2; ++descriptor)

@@ -1,6 +1,6 @@
 // Each string has a header of fixed size. Short texts are packed into shared blocks, long ones have
-// their own heap blocks. In a shared block, each text follows the address of its header, so that
-// the collector can walk the block and compact it.
+// their own heap blocks. Before each text is the address of its header, so that the collector can
+// find the header when it compacts the shared blocks.
 
 #include "core/string_storage.hpp"
 

@@ -64,7 +64,7 @@ Lisp_Object new_weak_list(weak_list_kind kind)
     return all_weak_lists = to_lisp(record);
 }
 
-// ---- The collector's passes. They mark conses one by one: `mark' would mark all elements
+// ---- The collector's passes
 
 static bool element_stays(weak_list_kind kind, Lisp_Object element, bool (*is_marked)(Lisp_Object))
 {
@@ -122,6 +122,7 @@ bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mar
                 continue;
             if (!is_marked(element))
                 mark(element);
+            // Mark only this cons: mark() would also mark the rest of the list.
             car_of(cell).word |= mark_bit;
             marked_any = true;
         }

@@ -623,8 +623,8 @@ static Lisp_Object selected_frame_of_device(Lisp_Object device)
 }
 
 // (last-nonminibuf-frame &optional CONSOLE)
-// Return the frame of CONSOLE that was selected last, except frames with only a minibuffer.
-// CONSOLE is by default the selected one.
+// Return the frame of CONSOLE that was selected last.
+// Frames with only a minibuffer do not count. CONSOLE is by default the selected one.
 static Lisp_Object last_nonminibuf_frame(Lisp_Object console)
 {
     const ::console* c = resolve_console_arg(console);

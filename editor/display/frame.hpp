@@ -72,7 +72,7 @@ Lisp_Object frame_first_leaf(frame* f);
 Lisp_Object frame_selected_window(Lisp_Object frame);
 void set_frame_selected_window_raw(frame* f, Lisp_Object window);
 void select_frame_record(Lisp_Object frame); // only select_window calls this
-// Whether the selected frame of F's device is another frame, which uses F's minibuffer.
+// Whether the selected frame of F's device is not F, but uses F's minibuffer.
 bool frame_hosts_selected_minibuffer_p(frame* f);
 Lisp_Object find_frame_if(bool (*predicate)(Lisp_Object frame, void* data), void* data);
 

@@ -106,8 +106,8 @@ static void set_property(frame* f, Lisp_Object property, Lisp_Object value)
 
 // (set-frame-properties FRAME PLIST)
 // Change properties of FRAME, by default the selected one.
-// PLIST is a property list. The window system defines some properties. These
-// work everywhere:
+// PLIST is a property list. The window system defines some properties. The
+// following ones work everywhere:
 //  minibuffer        t: a minibuffer of its own; a window: the minibuffer of another frame.
 //  unsplittable      non-nil: its window cannot be split.
 //  buffer-predicate  a function; `other-buffer' skips the buffers for which it returns nil.

@@ -45,8 +45,8 @@ struct frame_metrics {
 
 // ---- Changing the size
 
-// How much of the room that is reserved for the toolbar is left for the text. Negative if the toolbar
-// that is shown is larger than that room.
+// Return the pixels that are reserved for the toolbar but not used by it. The text gets them.
+// Negative if the toolbar is larger than the reserved space.
 static int unused_toolbar_size(frame* f, toolbar_position side)
 {
     return toolbar_size(f, side) - f->toolbar_px[int(side)];

@@ -266,8 +266,8 @@ static bool add_tab(text_line& t)
     int room = s.room();
     if (room < 0 || (room == 0 && t.truncates))
         return false;
-    // Tab stops count from the start of the buffer line, which can be scrolled off to the left. The
-    // 1 is for the glyph that then takes the first column of the window.
+    // Tab stops count from the start of the buffer line. If the line is scrolled, the window shows a glyph in its first
+    // column, and column START_COLUMN of the line in its second one.
     int origin = t.line->edges.left_in - std::max(t.start_column - 1, 0) * s.column_width;
     int stop_width = columns * s.column_width;
     int left = stop_width - (s.pixpos - origin) % stop_width;
@@ -439,7 +439,8 @@ static line_end fill_line(text_line& t, const line_rest& before)
         if (!(may_be_letter ? add_text_letter(t, c, end) : add_character(t, c)))
             return line_end::full;
         t.glyphs_shown = 0;
-        // If the cursor is at this character, but no rune was added for it, the next rune gets the cursor.
+        // Usually, this only moves to END. But if the character has the cursor and no rune was added for it, the next
+        // rune gets the cursor.
         pass_hidden_text(t, end);
     }
 }

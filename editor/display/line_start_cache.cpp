@@ -161,7 +161,8 @@ static void cover_range(cache_use& cache, int from, int to)
     }
     if (!cache.empty()) {
         if (from < cache.start()) {
-            to = std::max(to, cache.end()); // extend_back_to may drop the cached lines
+            // extend_back_to may drop the cached lines. Then extend_forward_to measures them again.
+            to = std::max(to, cache.end());
             extend_back_to(cache, from);
         }
         extend_forward_to(cache, to);

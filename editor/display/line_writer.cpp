@@ -119,7 +119,7 @@ bool add_letter(line_writer& s, std::string_view bytes, int columns)
         return add_char_rune(s, (unsigned char)bytes[0]);
     int seen = s.hidden_columns ? columns - s.hidden_columns : columns;
     if ((s.hidden_columns | s.scroll_start) && skip_scrolled_columns(s, columns)) {
-        if (seen > 0 && s.room() > 0) // half a wide letter is visible: keep the columns aligned
+        if (seen > 0 && s.room() > 0) // a blank for the visible half of a wide letter
             append_blank_cell(s, std::min(seen * s.column_width, s.room()));
         return true;
     }
@@ -227,7 +227,7 @@ bool append_built_in_glyph(line_writer& s, built_in_glyph which, bool cursor_all
     return append_measured_glyph(s, entry.glyph, nil, entry.width, cursor_allowed);
 }
 
-// The glyph gets the cursor when the cursor is in the text that the glyph stands for.
+// Add the glyph that stands for text scrolled off the left edge. If the cursor is in that text, the glyph shows it.
 void append_scroll_glyph(line_writer& s, int end)
 {
     int position = s.position, end_position = s.end_position;

@@ -28,8 +28,8 @@ static std::string_view number_text(int number)
 
 // ---- Line numbers
 
-// The start of a line whose number is known. This avoids counting all lines of a long text again
-// after a change further down.
+// The line whose number was computed last. `position` is its start. The next number is counted from
+// there, not from the start of the text, unless the text before it has changed.
 static constinit struct {
     uint32_t buffer_uid;
     int accessible_start, modify_count;

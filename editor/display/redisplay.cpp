@@ -242,8 +242,8 @@ static output follow_text(window_refresh& r)
     return must_recentre(r) ? recentre(r) : regenerate_around_point(r);
 }
 
-// If the window starts in the middle of a buffer line, make it start with a whole screen line.
-// It may no longer do so after a change of the earlier text, the width or the truncation.
+// After a change of the earlier text, the width or the truncation, the window may start in the middle
+// of a screen line. If so, make it start at the beginning of that line.
 static void start_at_line_on_screen(window_refresh& r)
 {
     int unchanged = r.b->unchanged_at_start;
@@ -298,7 +298,8 @@ static void record_what_is_drawn(const window_refresh& r)
     w->seen_text_end = r.b->text->end_char;
     place_marker(w->seen_start_mark, box_int(r.start), w->shown_buffer, false);
     place_marker(w->seen_point_mark, box_int(r.point), w->shown_buffer, false);
-    if (r.selected) // other windows keep their point, even while narrowing excludes it
+    // Narrowing limits r.point. Other windows keep their old point, and return to it after widening.
+    if (r.selected)
         place_marker(w->point_marks[CURRENT_LINES], box_int(r.point), w->shown_buffer, false);
 }
 
@@ -348,7 +349,7 @@ static void note_scrolling(window* w, const buffer* last_buffer, int last_start)
 
 static void refresh_leaf(window* w)
 {
-    // A message does not hide the questions of frames that are not selected.
+    // A message hides a question in the selected frame's minibuffer, but not in other minibuffers.
     bool shows_echo_area = w->is_minibuffer() && echo_area_shows_text() &&
                            w->shown_buffer != echo_area_buffer && !asks_for_other_frame(w);
     int depth = binding_depth();
@@ -460,7 +461,7 @@ static void run_size_change_functions(frame* f)
         run_hook_with_values(symbols.window_size_change_functions, to_lisp(f));
 }
 
-// Allow size changes again, however the drawing ended.
+// An unwind handler, so that size changes are allowed again even if an error ends the drawing.
 static Lisp_Object leave_frame_display(Lisp_Object f)
 {
     end_frame_display(as<frame>(f));

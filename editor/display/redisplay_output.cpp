@@ -152,8 +152,8 @@ static cursor_area cursor_area_of(window* w, const screen_line& line)
     return {cell->x_pixel, cell->kind == rune_kind::blank ? width : cell->pixel_width, height};
 }
 
-// Whether a terminal already shows the blank at the end of a line, because the old line was
-// shorter. If it were written again, text copied with the terminal's mouse would include it.
+// Whether LAST is a newline whose place on the terminal is already blank, because the old line was
+// shorter. Don't draw it: text copied with the terminal's mouse would include the blank.
 static bool is_blank_already(const line_output& out, const screen_block& shown,
                              const screen_cell& last)
 {
@@ -379,8 +379,8 @@ static void clear_strip(window* w, int top, int height)
 
 static void clear_strip_above(window* w)
 {
-    // Clear the border and the last row of pixels of the toolbar above it. Without a toolbar, the
-    // strip begins one row above the frame.
+    // Clear the border and, above it, the toolbar's last row of pixels. Without a toolbar, that row
+    // is outside the frame.
     const frame* f = frame_of(w);
     clear_strip(w, f->toolbar_px[int(toolbar_position::top)] - 1, f->border_px + 1);
 }

@@ -332,9 +332,9 @@ bool some_instantiator(Lisp_Object x, bool (*predicate)(Lisp_Object, Lisp_Object
 // Copy specifications of SPECIFIER to DEST, a specifier of the same type, and return DEST.
 // If DEST is nil, make a new specifier. LOCALE, TAG-SET and EXACT-P select what
 // to copy, as for `remove-specifier'. HOW-TO-ADD says what happens to the old
-// specifications of DEST, as for `add-spec-to-specifier'. If it is nil, the
-// copies replace the old ones of the same locale. But if LOCALE is nil or a type
-// of locales, the copies replace the old ones of all locales of the same type.
+// specifications of DEST, as for `add-spec-to-specifier'. If HOW-TO-ADD is nil,
+// remove those of each locale that is copied. If LOCALE is nil or a type of
+// locales, also remove those of the other locales of the same type.
 Lisp_Object copy_specifier(Lisp_Object x, Lisp_Object destination, Lisp_Object locale,
                            Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {

@@ -123,7 +123,8 @@ static Lisp_Object tag_holds_on(device* d, Lisp_Object predicate)
     return box_bool(predicate == nil || call_lisp(predicate, to_lisp(d)) != nil);
 }
 
-// Gives every tag an entry before calling the predicates, because one of them may signal an error.
+// First makes all tags apply to the device. If a predicate then signals an error, its tag and the
+// tags after it still apply.
 void compute_device_tag_matches(device* d)
 {
     Lisp_Object tags = user_tags, match = d->tag_matches = copy_alist(tags);

@@ -118,10 +118,9 @@ void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new
     }
     if (state.scanned_to > start)
         state = line_start_state;
-    // A change after region_end does not move it. Text inserted exactly at region_end does, because an expression
-    // that is not closed would include this text.
     if (start > state.region_end)
         return;
+    // Text inserted exactly at region_end moves it too: if the expression is not closed, the new text belongs to it.
     bool end_moves = old_end <= state.region_end - 2 || old_end == start;
     state.region_end = line_start_state.region_end =
         end_moves ? state.region_end + change : state.region_start - 1;

@@ -133,7 +133,8 @@ static void update_button(frame* f, Lisp_Object x, Lisp_Object descriptor, bool 
         set_look(b, &b->blank, false);
         for (Lisp_Object* field : {&b->up_glyph, &b->down_glyph, &b->disabled_glyph,
                                    &b->cap_up_glyph, &b->cap_down_glyph, &b->cap_disabled_glyph}) {
-            // GLYPHS can be the value of a variable, so it may be too short or contain other objects.
+            // The list can have fewer than six glyphs. If it is the value of a variable, it may have
+            // changed since it was checked, and may contain other objects.
             Lisp_Object glyph = is_cons(glyphs) ? car_of(glyphs) : nil;
             set_look(b, field, is_glyph(glyph) ? glyph : nil);
             glyphs = is_cons(glyphs) ? cdr_of(glyphs) : nil;

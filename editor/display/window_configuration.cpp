@@ -409,7 +409,8 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     begin_no_quit_check();
     push_unwind_handler(release_window_configuration, old);
     mark_window_subtree_for_config(f->root_win);
-    // If a change of size is pending, remember its size: the request below replaces it.
+    // The frame takes the snapshot's size only while its windows are restored. Afterwards, it returns to its present
+    // size, or takes the size that is pending.
     int rows = f->size_change_pending ? f->pending_rows : f->rows;
     int cols = f->size_change_pending ? f->pending_cols : f->cols;
     auto place = place_of_windows(f);

@@ -141,7 +141,7 @@ int window_side_gutter_width(window* w, bool divider_only)
     if (!w->is_leaf())
         return 0;
     if (divider_only) {
-        // The shadow of the modeline replaces the divider, except on terminals.
+        // This is for the modeline. It needs no divider if it has a shadow, but terminals show no shadows.
         if (is_window_system_frame(frame_of(w)) &&
             cached_number(w, window_value::modeline_shadow_thickness) != 0)
             return 0;

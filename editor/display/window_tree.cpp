@@ -1,7 +1,7 @@
 // Splits and deletes windows.
 //
-// A combination has at least two children, which fill it from its top or left edge. The frame's own
-// minibuffer window, if it has one, is the root's next sibling.
+// A window with children is called a combination. It has at least two children; the first is at its top or left.
+// If the frame has a minibuffer window of its own, that window is the next sibling of the root window.
 
 #include "core/errors.hpp"
 #include "core/lists.hpp"

@@ -113,7 +113,7 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
 // 0 the visible or iconified ones, and a frame only that one. nil means the frame
 // of WINDOW and, if the minibuffer window is included, all frames that use it.
 // Any other value means only the frame of WINDOW.
-// DEVICE is a device, console or console type, and excludes the frames of others.
+// DEVICE limits the frames to those of a device, console or console type.
 // nil means the console of WINDOW, and t all devices.
 Lisp_Object next_window(Lisp_Object window, Lisp_Object minibuffer, Lisp_Object all_frames,
                         Lisp_Object device)

@@ -445,7 +445,8 @@ This is true for constants, variables, and calls whose arguments are all constan
   "Compile FORM.
 If FORM is the name of a function or macro, replace its definition by the compiled one, and return that. For a list
 \(lambda ...), return the compiled function. For any other form, return a compiled form."
-  (let ((max-lisp-eval-depth (max max-lisp-eval-depth 5000)) ; an interpreted compiler nests deeply
+  ;; While the compiler itself is interpreted, its calls nest deeply.
+  (let ((max-lisp-eval-depth (max max-lisp-eval-depth 5000))
         (max-specpdl-size (max max-specpdl-size 50000))
         (byte-compile-macros byte-compile-macros)
         (definition (and form (symbolp form) (fboundp form) (symbol-function form))))

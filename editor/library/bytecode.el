@@ -28,8 +28,8 @@ GROWTH is by how many values the stack grows. Nil means that this depends on the
         (temp-output-buffer-setup 144 nil 0) (temp-output-buffer-show 145 nil -1)
         (list 175 count) (concat 176 count) (insert 177 count)))
 
-;; Functions with an instruction of their own: (NAME OPCODE ARGUMENTS [REQUIRED]). ARGUMENTS and REQUIRED are the
-;; numbers of all arguments and of the required ones. The instruction takes all of them: missing ones are nil.
+;; Functions with an instruction of their own: (NAME OPCODE ARGUMENTS [REQUIRED]). The instruction always takes
+;; ARGUMENTS values from the stack. If a call has fewer, but at least REQUIRED, the compiler adds nil for the others.
 (mapc (lambda (row)
          (bytecode-define (car row) (nth 1 row) 'function (- 1 (nth 2 row)))
          (put (car row) 'bytecode-arguments (cons (or (nth 3 row) (nth 2 row)) (nth 2 row))))

@@ -104,7 +104,7 @@ Return (VALUE) if the program shall continue with VALUE, else nil."
 With CLEAR, cancel this."
   (interactive "p")
   ;; Find the level of `debug' with `backtrace-frame', then mark the wanted call with `backtrace-debug'. Both count
-  ;; levels from the innermost call. Call both with the same `apply', or their levels would differ.
+  ;; levels from the innermost call, so call both from the same place: the `apply' in this loop.
   (let ((operation 'backtrace-frame) (level 0) arguments frame)
     (while operation
       (setq frame (apply operation level arguments))

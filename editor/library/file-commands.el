@@ -78,8 +78,8 @@ Only modes of `auto-mode-alist' count: others are for the user to choose, and co
   "Edit the file NAME in place of the current buffer, which is killed."
   (interactive (list (read-file-name "Find alternate file: " nil buffer-file-name)))
   (let ((old (current-buffer)))
-    ;; The question below is skipped if the buffer has neither a file nor an auto-save file. So first turn on
-    ;; auto-saving for the user's changed buffers.
+    ;; The user may have written notes in a buffer without a file. The code below asks about such a buffer only if
+    ;; it is auto-saved. So first turn on auto-saving.
     (auto-save-notes)
     (if (and (buffer-modified-p)
              (or buffer-file-name buffer-auto-save-file-name)
@@ -164,7 +164,8 @@ With READ, read the file. Otherwise the buffer keeps its text, and counts as mod
         default-directory (file-name-directory file)
         buffer-backed-up nil)
   (let ((truename (compute-buffer-file-truename)))
-    (dolist (buffer (buffer-list))      ; if FILE is an auto-save file, do not overwrite it any more
+    ;; FILE may be the auto-save file of some buffer. That buffer must no longer overwrite or delete it.
+    (dolist (buffer (buffer-list))
       (save-excursion
         (set-buffer buffer)
         (setq own-auto-save-files (delete truename own-auto-save-files)))))

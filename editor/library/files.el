@@ -79,7 +79,7 @@ With VISIT, the buffer is written in the same format again."
   (let ((start (point))
         (others (- (buffer-size) length))
         (entry (if format (assq format file-formats) (format-at-point))))
-    ;; If decoding fails, the text stays encoded. It must then be written as it is.
+    ;; Forget the old format first: if decoding fails, the text stays encoded, and saving must not encode it again.
     (if (or visit (and entry recovering-text)) (setq buffer-file-format nil))
     (when entry
       (funcall (nth 2 entry) start (+ start length))
@@ -116,7 +116,7 @@ One undo command takes that back. If FILE cannot be decoded, the old text stays.
               buffer-file-format format)
         (set-buffer-modified-p modified)
         (if buffer-file-truename (lock-buffer))
-        ;; If others have changed the file, saving must still ask before it overwrites it.
+        ;; If the file had changed on disk, record a wrong time: saving must still ask before it overwrites the file.
         (or unchanged (set-visited-file-modtime '(0 . 1)))))))
 
 (defun format-at-point ()

@@ -38,7 +38,7 @@ Program modes do not use it.")
                       (not (memq (buffer-syntactic-context) '(comment block-comment)))))))))
 
 (defun fill-tex-comment-p ()
-  "Say whether this line has a comment of TeX, which would hide the text that filling joins to it."
+  "Say whether this line has a TeX comment. Text joined to the line would become part of the comment."
   (and (string-match "\\.\\(tex\\|ltx\\|sty\\|cls\\)\\'" (or buffer-file-name ""))
        (save-excursion
          (beginning-of-line)

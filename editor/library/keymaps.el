@@ -7,7 +7,8 @@
     (setq bindings (cddr bindings))))
 
 (defun read-key-to-set (prompt)
-  "Show PROMPT and return the keys that are typed. Signal an error for a letter outside of ASCII: it is several keys."
+  "Show PROMPT and return the keys that are typed.
+Signal an error for a letter outside of ASCII, because it arrives as several keys."
   (let ((keys (read-keys-typed-here prompt)))
     (if (> (length (letter-of-last-key keys)) 1)
         (error "Letters outside of ASCII cannot run commands"))

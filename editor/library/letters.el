@@ -60,8 +60,9 @@ With a prefix argument, kill them."
 (defun typed-letter (first)
   "Return the letter that begins with the character FIRST, as a string. Read its further characters."
   (let ((letter (char-to-string first)) event longer)
+    ;; Do not wait for more input: FIRST may be a complete letter in Latin-1.
     (while (and (null event) (unfinished-letter-p letter)
-                (or executing-kbd-macro (input-pending-p))) ; without more input, it is a Latin-1 letter
+                (or executing-kbd-macro (input-pending-p)))
       (setq event (save-excursion (next-event-typed-here))
             longer (concat letter (char-to-string (or (event-to-character event nil t) 0))))
       (if (or (unfinished-letter-p longer) (= (letter-end 0 longer) (length longer)))

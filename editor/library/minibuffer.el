@@ -284,7 +284,7 @@ text has grown without becoming unique, or `stuck'."
 
 (defun events-typed-here (read)
   "Return the events that the function READ returns.
-If they are for another window, as on another terminal, quit. They then take effect there."
+If they are for another window, for example on another terminal, quit, and let the next command there read them."
   (let* ((console (selected-console)) (window (selected-window)) (events (funcall read)))
     (unless (and (typed-at-p console (aref events 0)) (eq window (selected-window)))
       (unread-keys events)

@@ -123,7 +123,8 @@ With a prefix argument, go that many tenths of the buffer from its end."
   (interactive "_p")
   (let ((count (or count 1)))
     (while (> count 0)
-      (beginning-of-line)               ; so that skipping blanks does not leave the paragraph
+      ;; From the end of a line, skipping blanks could lead to the next paragraph.
+      (beginning-of-line)
       (skip-chars-forward " \t\n")
       (if (re-search-forward "\n[ \t]*\n" nil t)
           (goto-char (1+ (match-beginning 0)))

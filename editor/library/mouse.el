@@ -204,7 +204,7 @@ Two clicks in a row select whole words, three whole lines."
 (defun mouse-edit-menu (event)
   "Show the commands of the Edit menu where the mouse is."
   (interactive "e")
-  (or executing-kbd-macro               ; the macro contains the chosen command itself
+  (or executing-kbd-macro               ; no menu: the macro contains the command that was chosen
       (popup-menu (assoc "Edit" default-menubar) event)))
 
 ;; ---- What is under the mouse

@@ -3,7 +3,7 @@
 ;; `interactive' uses these functions to read a command's arguments. In batch mode, they read the answers from
 ;; standard input, line by line.
 
-;; Each kind of question has its own history, the newest answer first. Other questions share `minibuffer-history'.
+;; Histories for some questions, newest answer first. A question without its own history uses `minibuffer-history'.
 (defvar command-name-history nil "Names of commands that were entered.")
 (defvar symbol-name-history nil "Names of functions and variables that were entered.")
 (defvar buffer-name-history nil "Names of buffers that were entered.")

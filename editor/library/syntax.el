@@ -7,9 +7,10 @@
 Its first character names the class: blank, . punctuation, w word, _ symbol, ( and ) parentheses, \" string quote,
 ' prefix, $ paired delimiter, \\ escape, / character quote, < and > comment, @ as in the standard table.
 The second one is the matching parenthesis or quote, or a blank. These flags may follow:
- 1 2 3 4  the first or second character that starts a comment, the first or second that ends it
- 5 6 7 8  the same for comments of the other style
- b        a single character that starts or ends a comment of the other style
+ 1 2      the first or second character of a two-character comment start
+ 3 4      the first or second character of a two-character comment end
+ 5 6 7 8  the same as 1 2 3 4, for a second style of comments
+ b        a single character that starts or ends a comment of the second style
  p        a prefix of expressions
  s        the end of strings without a closing quote
  n        a quote that is part of a number if it is within one"

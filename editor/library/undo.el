@@ -33,8 +33,8 @@ After an error, as when a part is outside of a narrowed buffer, restore the text
         (changed (car pending-undo-list))
         (next (cdr (memq nil pending-undo-list))))
     (condition-case problem
-        ;; `primitive-undo' may stop early, at a record that the text was unmodified. Then call it again for the
-        ;; rest of the group.
+        ;; `primitive-undo' may stop before the end of the group, after a record which says that the text was
+        ;; unmodified. Then call it again for the rest.
         (while (progn (setq pending-undo-list (primitive-undo 1 pending-undo-list))
                       (and (car pending-undo-list) (not (eq pending-undo-list next)))))
       (error

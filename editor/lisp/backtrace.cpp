@@ -171,7 +171,7 @@ Lisp_Object interactive_p()
     if (noninteractive || symbol_value_or_nil(symbols.executing_macro) != nil)
         return nil;
     const backtrace_record* call = backtrace_chain;
-    // If interpreted code has called `interactive-p', the innermost record is for that call.
+    // Interpreted code has a record for the call of `interactive-p' itself: skip it. Compiled code has none.
     if (call && !is<compiled_function>(follow_function_indirection(*call->function, false)))
         call = call->next;
     while (call && (call->nargs < 0 || *call->function == symbols.byte_code))

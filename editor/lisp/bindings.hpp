@@ -7,7 +7,8 @@
 //     ...
 //     return unwind_to_depth(depth, result);
 //
-// Handlers run before C++ destructors. So handlers, not destructors, restore everything that Lisp can see.
+// A throw runs the handlers first, and the C++ destructors only afterwards. Handlers may run Lisp code. So use a
+// handler, not a destructor, to restore anything that Lisp can see.
 #pragma once
 
 #include "core/variables.hpp"

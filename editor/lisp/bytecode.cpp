@@ -1,6 +1,6 @@
 // The byte-code interpreter: a stack machine for compiled functions.
 //
-// Its stack is on the value stack. The code is not trusted: an invalid opcode, an index out of range or an
+// Its operands are on the value stack. The code is not trusted: an invalid opcode, an index out of range or an
 // unbalanced stack signals an error.
 
 #include "core/allocate.hpp"

@@ -136,9 +136,8 @@ static Lisp_Object note_trapped_error(const trapped_call& call, const call_watch
     return unbound_marker;
 }
 
-// An unwind handler that does nothing. trap_errors() pushes it just after it binds `inhibit-quit', so that this
-// binding can be told from those of Lisp programs. trapped_call_must_be_quit() stores the time of the first C-g in the
-// handler's argument.
+// An unwind handler that does nothing. If it is just after a binding of `inhibit-quit' on the binding stack, then
+// trap_errors() made that binding, not a Lisp program. The handler's argument is the time of the first C-g, or nil.
 static Lisp_Object mark_trapped_call(Lisp_Object)
 {
     return nil;
@@ -358,7 +357,7 @@ void watch_for_endless_hook(Lisp_Object hook)
     push_unwind_handler(end_watch, hook);
 }
 
-// Handlers for call_with_handlers(), for errors such as wrong names: they remove a function from its hook.
+// The errors after which a function is removed from its hook, as handlers for call_with_handlers().
 static Lisp_Object mistakes;
 
 Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* args, hook_mode mode, bool any_error)

@@ -53,16 +53,17 @@ Lisp_Object call_under_catch(Lisp_Object tag, Body body, bool* threw = nullptr)
 
 [[noreturn]] Lisp_Object throw_to(Lisp_Object tag, Lisp_Object value);
 
-// Only call_with_handlers() uses these. The first makes CELL, which is also the tag of the catch. The second puts CELL
-// at the front of active_handlers.
+// Only for call_with_handlers(): the first makes an entry for active_handlers, the second puts it at the front.
 Lisp_Object new_condition_case_entry(Lisp_Object handlers);
 void activate_condition_case_entry(Lisp_Object cell);
 
 // Returns BODY's value. After a condition that HANDLERS accept, sets THREW and returns (ERROR-SYMBOL . DATA).
 //
-// HANDLERS is t or the symbol `error' to accept every condition; with `error', the debugger may run first. It can
-// also be a list of `condition-case' clauses. Then the result after a condition is
-// ((ERROR-SYMBOL . DATA) . FORMS), with the forms of the clause.
+// HANDLERS is one of these:
+// - t: accepts every condition.
+// - the symbol `error': accepts every condition, but the debugger may run first.
+// - a list of `condition-case' clauses. Then the result after a condition is ((ERROR-SYMBOL . DATA) . FORMS), with the
+//   forms of the clause.
 template <class Body> Lisp_Object call_with_handlers(Lisp_Object handlers, Body body, bool* threw)
 {
     int depth = binding_depth();

@@ -13,6 +13,6 @@ Lisp_Object read_object_from_doc_file(Lisp_Object reference);
 // wrong text.
 void note_file_of_references(Lisp_Object file, int descriptor);
 
-// Returns the text at POSITION of the open file DESCRIPTOR, or error data if it cannot be read. FILE is only for
-// that data.
+// Returns the text at POSITION of the open file DESCRIPTOR, or error data if it cannot be read. FILE is used
+// only in the error data.
 Lisp_Object read_doc_string_at(int descriptor, Lisp_Object file, int position);

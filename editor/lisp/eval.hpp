@@ -27,7 +27,7 @@ Lisp_Object apply(int nargs, Lisp_Object* args);
 Lisp_Object run_lambda_with_args(Lisp_Object function, int count, Lisp_Object* args);
 Lisp_Object subr_call_fixed(const subr& record, Lisp_Object* args); // ARGS has max_args elements
 void load_autoload_definition(Lisp_Object form, Lisp_Object function_symbol);
-extern Lisp_Object autoload_undo_list; // nil: nothing is recorded
+extern Lisp_Object autoload_undo_list; // what a failed load must restore; nil: nothing is recorded
 // Call this before loading a file. If loading fails, unwinding the binding stack restores redefined functions and
 // `features'. After success, set autoload_undo_list to t to keep the changes.
 void begin_undoable_load();
@@ -42,5 +42,5 @@ void check_native_stack();
 bool native_stack_is_used_up();
 
 extern uintptr_t native_stack_limit;
-void use_emergency_stack();           // until the current throw ends
+void use_emergency_stack();           // more stack for clean-up forms, until the throw ends
 void begin_native_stack(size_t size); // call this near the base of a stack of SIZE bytes

@@ -3,9 +3,9 @@
 
 #include "core/object.hpp"
 
-// Looks in DIRECTORIES for NAME with one of SUFFIXES, a list separated by colons. Returns -1 if
-// there is no such file. If MODE is negative, opens the file for reading and returns its descriptor.
-// Otherwise MODE is an access mode, such as R_OK, that the file must allow, and the result is 0.
+// Searches DIRECTORIES for a file called NAME plus one of SUFFIXES, which are separated by colons.
+// If MODE is negative, opens the file for reading and returns its descriptor. Otherwise returns 0
+// if the file allows MODE, an access mode such as R_OK. Returns -1 if there is no such file.
 // FOUND (may be null) receives the file's full name.
 int search_path_for_file(Lisp_Object directories, Lisp_Object name, const char* suffixes,
                          Lisp_Object* found, int mode);

@@ -4,7 +4,7 @@
 #include "core/object.hpp"
 
 // Returns where to print for a Lisp argument STREAM. nil means the value of `standard-output', t the selected frame.
-// In batch mode or without a frame, t means the program's standard output, and this function returns nil.
+// In batch mode or without a frame, the result for t is nil, which means the program's standard output.
 Lisp_Object resolve_print_target(Lisp_Object stream);
 // A stream that collects text and writes it to TARGET in blocks.
 Lisp_Object print_stream_open(Lisp_Object target);

@@ -340,8 +340,8 @@ static Lisp_Object read_based_integer(Lisp_Object source, int base)
 static Lisp_Object read_string(Lisp_Object source)
 {
     std::string token;
-    // Whether the string begins with \ and a newline, which marks documentation. The program that will be
-    // dumped stores 0 for such a string, because the documentation file contains the text.
+    // True if the string begins with \ and a newline: then it is documentation. The dumped program contains
+    // 0 instead of such a string, and finds the text in the documentation file.
     bool placeholder = false;
     for (;;) {
         quit_check();

@@ -46,7 +46,7 @@ catch_frame::~catch_frame()
 [[noreturn]] static void leave_to(catch_frame* frame, Lisp_Object value)
 {
     frame->value = value;
-    // Do this first, so that clean-up forms can run after runaway recursion.
+    // After runaway recursion, make room for the clean-up forms, which unwind_to_depth() runs.
     eval_depth = frame->eval_depth;
     use_emergency_stack();
     unwind_to_depth(frame->binding_depth);

@@ -40,7 +40,9 @@ struct lstream {
     int pushback_capacity, pushback_count;
     int position;
     int status_flags;
-    int run; // which run of the editor opened the stream; later runs must not close its file
+    // The run of the editor that opened the stream. A dumped editor contains streams of an earlier run, and must not
+    // close their files.
+    int run;
     static record_type_pair type;
 
     template <class Kind> Kind& data() { return *reinterpret_cast<Kind*>(this + 1); }

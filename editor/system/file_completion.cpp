@@ -21,7 +21,7 @@ static bool ignore_case()
     return symbol_value_or_nil(symbols.completion_ignore_case) != nil;
 }
 
-// The length of the common beginning of A and B in bytes. Letter case may not matter.
+// The length of the common beginning of A and B in bytes.
 static int common_length(const string& a, const string& b)
 {
     int length = int(std::min(a.size(), b.size()));

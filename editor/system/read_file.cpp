@@ -193,7 +193,7 @@ static void read_file(file_read& file)
         file.reason = errno;
         return;
     }
-    fstat(descriptor, &status); // the file may have been replaced a moment ago
+    fstat(descriptor, &status); // again: the file may have been replaced since os_stat()
     if (status.st_size < 0)
         signal_error_formatted("File size is negative");
     if ((file.end == nil || file.replace) && status.st_size > most_positive_integer)
@@ -245,7 +245,7 @@ static void note_unmodified(const file_read& file, bool unlock)
 {
     buffer* b = file.b;
     if (file.replace)
-        undo_forget_saved_states(b); // the visited file may no longer contain the saved text
+        undo_forget_saved_states(b); // or undo could wrongly mark the buffer as unmodified
     else if (b->undo_list != t)
         b->undo_list = nil;
     b->text->save_count = b->autosave_modify_count = b->text->modify_count;

@@ -44,7 +44,7 @@ signal_handler install_signal_handler(int signal_number, signal_handler handler)
 {
     struct sigaction action = {}, old;
     action.sa_handler = handler;
-    // These handlers get a stack of their own, because the usual one may be exhausted.
+    // The handlers that end the program run on a separate stack, because the normal one may be full.
     bool ends_program = handler == fatal_signal_handler || handler == ending_signal_handler;
     action.sa_flags = ends_program ? SA_ONSTACK : 0;
     sigemptyset(&action.sa_mask);
@@ -343,7 +343,7 @@ void install_interrupt_handlers()
 }
 
 // (waiting-for-user-input-p)
-// Return t if an asynchronous timeout is running that fell due while the editor was waiting for input.
+// Return t if called by an asynchronous timeout that fell due while the editor was waiting for input.
 static Lisp_Object waiting_for_user_input_p()
 {
     return box_bool(timeout_runs_during_input_wait);

@@ -20,7 +20,7 @@ void register_variables_process();
 void register_variables_profiling();
 void register_variables_sound();
 void register_variables_users();
-void startup_editing(); // at every start, because the machine may have changed
+void startup_editing(); // at every start: forgets the host name, which may have changed
 void process_init();    // at every start
 
 // Called by these steps.

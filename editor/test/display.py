@@ -16,7 +16,7 @@ class ClientMessage(ctypes.Structure):
 
 
 class SelectionEvent(ctypes.Structure):
-    """An XSelectionRequestEvent. An XSelectionEvent has the same fields without the first window."""
+    """An XSelectionRequestEvent. An XSelectionEvent lacks the first window, so the later fields move up by one."""
     _fields_ = [("type", c_int), ("serial", c_ulong), ("send_event", c_int), ("display", c_void_p),
                 ("windows", c_ulong * 2), ("selection", c_ulong), ("target", c_ulong), ("property", c_ulong),
                 ("time", c_ulong), ("room", c_long * 14)]

@@ -153,7 +153,8 @@
                    (insert (aref "(){}\"'/*\\\n a" (pick 12)))))
              (if (= (pick 50) 0) (aset (syntax-table) ?a (pick 3)))
              (let ((end (point)))
-               ;; The target depth 5000 is never reached. It only makes the second parse start anew.
+               ;; The first parse may continue an earlier one. The second starts anew, because it has a target depth.
+               ;; That depth is never reached.
                (if (null (equal (parse-partial-sexp 1 end) (parse-partial-sexp 1 end 5000)))
                    (setq wrong (list end (buffer-substring)))))
              (setq steps (1- steps)))

@@ -206,7 +206,7 @@
                    (re-search-forward "x+Y") (progn (goto-char 1) (re-search-forward "#\\{?xY"))
                    (search-backward "F"))))))
 
-;; A cached pattern does not keep the first buffer's syntax table.
+;; The pattern is compiled only once, but each search must use the syntax table of its own buffer.
 (check "syntax classes are those of the buffer searched" '(1 2 1)
        (let ((table (copy-syntax-table)))
          (aset table ?a 0)

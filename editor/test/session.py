@@ -33,7 +33,7 @@ class SessionTest(FolderTest):
         self.terminal = Terminal([program("tessel-tty"), *arguments], rows=rows,
                                  environment=self.environment)
         self.addCleanup(self.terminal.close)
-        self.expect("--")  # before the modeline appears, the terminal itself would show typed keys
+        self.expect("--")  # the modeline; the terminal would echo keys typed before it appears
 
     def expect(self, *texts):
         self.terminal.expect(*texts)

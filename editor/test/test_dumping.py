@@ -72,8 +72,8 @@ class Dumping(FolderTest):
         self.assertEqual(os.listdir(self.folder), [])
 
     def test_a_collection_closes_no_file_of_this_run(self):
-        # The dump contains the stream of a file that was open then. When the stream is collected, its descriptor must
-        # stay open, because another file has that number now.
+        # The dump contains the stream of a file that was open during the dump. In this run, the stream's descriptor
+        # number belongs to another file. That file must stay open when the stream is collected.
         before = "exec " + " ".join(f"{n}</dev/null" for n in range(3, 10)) + '; exec "$0" "$@"'
         form = """(progn (garbage-collect)
                          (dolist (n '(3 4 5 6 7 8 9))

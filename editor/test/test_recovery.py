@@ -186,7 +186,7 @@ class Recovery(SessionTest):
         self.assertEqual(self.kept(), ["text"])
 
     def test_a_text_that_has_shrunk_a_lot_gets_another_auto_save_file(self):
-        # C-z auto-saves before it suspends the editor. While a question is open, there is no message.
+        # C-z auto-saves, too. While M-x asks for a command, there is no message: it would hide the question.
         for save, message in ("M-x do-auto-save RET", "has shrunk a lot"), ("C-z", "has shrunk a lot"), ("M-x C-z C-g", ""):
             with self.subTest(save):
                 self.start(self.text)

@@ -33,7 +33,7 @@ class OpenedTerminal(Terminal):
 class Session(SessionTest):
     def open_terminal(self):
         other = OpenedTerminal()
-        self.type("M-:", "Eval:")  # the first key selects the frame of self.terminal
+        self.type("M-:", "Eval:")  # replaces any "#<tty-frame" left by an earlier call
         self.type(f"""(make-frame nil (make-device 'tty "{other.name}" '(terminal-type "xterm"))) RET""", "#<tty-frame")
         return other
 
@@ -67,7 +67,7 @@ class Session(SessionTest):
             other = self.open_terminal()
             os.kill(self.terminal.pid, signal.SIGHUP)
             if command.startswith("exec"):
-                # Wait until the editor has left the terminal, as a terminal window does.
+                # Like a terminal window, wait until the editor has closed the terminal.
                 window = select.poll()
                 window.register(self.terminal.descriptor, 0)
                 self.assertTrue(window.poll(1000 * PATIENCE))

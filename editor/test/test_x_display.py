@@ -526,7 +526,7 @@ class Input(OnDisplay):
                 self.screen.key(key, *modifiers)
 
         control = ("Control_L",)
-        type_in("first", ("space", *control), ("f", *control))  # a region
+        type_in("first", ("space", *control), ("f", *control))  # selects the 0
         type_in("other", ("Home",), ("w", *control), ("z",))
         type_in("first", ("x",), ("y",), ("underscore", *control))
         type_in("other", ("underscore", *control))
@@ -707,7 +707,7 @@ class Displays(OnDisplay):
                 (popup-dialog-box '("Well?" ["Yes" ignore t]))
                 (sit-for 0))
               (dolist (frame frames) (delete-frame frame t)))""", "nil")
-        self.check("(sit-for 0.1)", "t")  # fails if the editor has printed X errors
+        self.check("(sit-for 0.1)", "t")  # a printed X error would be read instead of the "t"
 
     def test_a_display_is_opened_while_a_process_writes(self):
         self.start()

@@ -552,7 +552,7 @@ class Mouse(Widgets):
         self.wait_for(r'(list (point) (mark) (equal (get-selection) "two\nthree"))', "(14 5 t)")
         self.screen.point(*self.place(1, 7))
         self.screen.click(1)
-        time.sleep(0.01)  # no user clicks twice in a millisecond
+        time.sleep(0.01)  # a double click needs two different time stamps
         self.screen.click(1)
         self.wait_for("(list (point) (mark) (get-selection))", '(19 15 "four")')
         self.screen.point(*self.place(2, 0))
@@ -697,8 +697,10 @@ class Mouse(Widgets):
         for notches, clicked, key, region in (
             (8, 1, None, "(2 80)"),
             (0, 0, None, "(73 80)"),
-            (0, 1, "Next", "(142 149)"),  # a key moves point to where the cursor is shown
-            (20, 1, "Next", "(295 298)"),  # so does a key whose command fails, here at the end of the text
+            # A key makes the editor forget where point was before scrolling, even if the key's command fails. In the
+            # last row, it fails at the end of the text.
+            (0, 1, "Next", "(142 149)"),
+            (20, 1, "Next", "(295 298)"),
         ):
             self.settle()
             self.screen.point(*self.place(0, clicked))

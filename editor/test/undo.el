@@ -39,7 +39,8 @@
           (primitive-undo 1 (cdr buffer-undo-list))
           (list before undone (list (buffer-substring) (buffer-modified-p))))))
 
-;; Both saves must happen in the same second. If they don't, returns nil.
+;; Saves a file twice, then undoes the change between the saves. Both saves must happen in the same second, so that
+;; the file's time does not tell them apart. If they don't, returns nil.
 (defun undone-after-two-saves ()
   (in-folder
    (in-new-buffer

@@ -44,7 +44,7 @@ struct buffer : lcrecord_head, buffer_slots {
     int32_t unchanged_at_start; // characters unchanged since the last redisplay; -1: all
     int32_t unchanged_at_end;   // the same at the end; undefined if all are unchanged
     low_ptr<marker> marker_chain;
-    int32_t advancing_markers; // the number of markers that move after text inserted at them
+    int32_t advancing_markers; // how many markers move forward when text is inserted at them
     Lisp_Object extent_info;
     low_ptr<buffer> base_buffer;
     Lisp_Object indirect_children;

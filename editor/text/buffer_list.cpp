@@ -478,7 +478,7 @@ Lisp_Object other_buffer(Lisp_Object buffer, Lisp_Object frame, Lisp_Object visi
     return shown != nil ? shown : get_buffer_create(string_from_zstring("*scratch*"));
 }
 
-// Moves BUFFER's element in front of the one of the buffer BEFORE, or to the end if BEFORE is nil.
+// Moves the element for BUFFER in front of the element for BEFORE, or to the end of LIST if BEFORE is nil.
 static void move_before(Lisp_Object* list, Lisp_Object buffer, Lisp_Object before)
 {
     Lisp_Object entry = rassq_unchecked(buffer, *list);
@@ -592,8 +592,8 @@ constinit primitive buffer_list_primitives[] = {
 };
 
 constinit forwarded_variable buffer_list_variables[] = {
-    // *Non-nil means that `get-file-buffer' finds files by any of their names.
-    // It then compares names without symbolic links.
+    // *Non-nil means that `get-file-buffer' accepts any name of a buffer's file.
+    // It then follows symbolic links before it compares names.
     {"find-file-compare-truenames", compare_truenames},
     // *Non-nil means that a buffer's file name is stored without symbolic links.
     {"find-file-use-truenames", use_truenames},

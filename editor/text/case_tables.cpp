@@ -63,7 +63,8 @@ static Lisp_Object standard_case_table()
 
 // ---- Installing tables
 
-// A permutation with one cycle for each set of bytes that have the same value in REPRESENTATIVES.
+// The bytes that have the same value in REPRESENTATIVES form a ring. Returns a table that maps each
+// byte to the next one in its ring.
 static Lisp_Object cycles_of(Lisp_Object representatives)
 {
     unsigned char next[256];

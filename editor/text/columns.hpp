@@ -1,4 +1,5 @@
-// Columns of positions. Every character takes one column, except tabs and letters of several bytes.
+// Columns of positions. A tab reaches to the next tab stop. A letter of several bytes takes as many columns as on the
+// screen. Every other character takes one column, even if it is shown as several, like ^A.
 #pragma once
 
 #include "core/object.hpp"

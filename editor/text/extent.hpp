@@ -63,8 +63,8 @@ bool extents_have_equal_properties(extent* a, extent* b, int depth = 0);
 // A new extent of OBJECT with SOURCE's properties. If START is -1, it is detached.
 extent* copy_extent_internal(extent* source, int start, int end, Lisp_Object object);
 
-// Text was copied from OFFSET in STRING to POSITION in BUFFER. Removes the text properties that the copy got
-// only from its neighbours.
+// For text that undo has copied from OFFSET in STRING to POSITION in BUFFER. Removes the text properties that the
+// copy got from the text around it, but does not have in STRING.
 void drop_inherited_text_properties(Lisp_Object buffer, int position, int length,
                                     Lisp_Object string, int offset);
 

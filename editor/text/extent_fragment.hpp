@@ -29,9 +29,9 @@ struct extent_span_view {
 
     struct {
         bool invisible;
-        bool invisible_ellipses;   // an ellipsis replaces the hidden text
+        bool invisible_ellipses;   // an ellipsis must be drawn for the hidden text
         bool previously_invisible; // the value of `invisible' at the previous position
-        bool ellipses_pending; // an ellipsis for this hidden text was already requested or drawn
+        bool ellipses_pending;     // this hidden text already has its ellipsis: don't draw another
     } flags;
 };
 

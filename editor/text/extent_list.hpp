@@ -54,7 +54,7 @@ struct extent_walk {
     bool end_closed;
     bool by_end; // visit extents in the end order
     int index;   // of the next extent
-    // Extents attached or detached during the walk; true: still to be visited.
+    // For each extent that was attached or detached during the walk: whether the walk must still visit it.
     std::unordered_map<const extent*, bool> moved;
     // Extents that are still to be visited, although they have moved to places before INDEX.
     std::vector<extent*> skipped;

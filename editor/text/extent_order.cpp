@@ -34,7 +34,8 @@ const extent_order::block& extent_order::block_of(int i) const
     return blocks[recent];
 }
 
-// For speed, this function and the next one compare only pointers: thousands of extents may have the same range.
+// This function and the next one may pass thousands of extents with the same range before they find E. So they
+// compare only the pointers, and don't read the extents.
 int extent_order::index_from(int i, const extent* e) const
 {
     const low_ptr<extent> wanted(const_cast<extent*>(e));

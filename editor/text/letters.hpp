@@ -21,7 +21,7 @@ letter_size first_letter(std::string_view text);
 letter_size letter_at(const buffer* b, int position);
 int columns_of_text(std::string_view text);
 
-// The bytes at POSITION that may belong to a letter there, copied to BYTES.
+// Copies the bytes at POSITION to BYTES, enough for the longest letter, and returns them.
 std::string_view letter_bytes(const buffer* b, int position, char (&bytes)[longest_letter]);
 // Whether a letter of several bytes may start at POSITION.
 bool may_begin_letter(const buffer* b, int position);

@@ -22,7 +22,8 @@ private:
     std::vector<unsigned char> wanted;
     unsigned char translate[256];
     bool forward, exact;
-    // Whether each byte can match the last byte of WANTED, and the one before that.
+    // may_be_last[B]: whether a byte B in the searched text matches the last byte of WANTED.
+    // may_be_previous[B]: whether it matches the byte before that; true if there is none.
     bool may_be_last[256], may_be_previous[256];
 };
 

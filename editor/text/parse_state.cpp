@@ -44,7 +44,7 @@ int toplevel_form_start(buffer* b, int position)
 namespace {
 struct parser_state {
     struct level {
-        int last = -1;     // start of the last expression
+        int last = -1;     // start of the last expression, which may not have ended yet
         int complete = -1; // start of the last complete expression
     };
     static constexpr int level_count = 100;

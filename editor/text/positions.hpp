@@ -7,7 +7,7 @@ struct buffer;
 
 enum position_flag {
     position_whole_text = 0x1,   // the whole text instead of the accessible region
-    position_nil_is_bound = 0x2, // nil as the start or end of a range means the limit there
+    position_nil_is_bound = 0x2, // nil as FROM means the lower limit, and as TO the upper one
     position_no_swap = 0x4,      // signal an error if start > end
     position_clamp = 0x8,        // move positions that are outside to the nearest limit
     position_outside_is_minus_1 = 0x10,

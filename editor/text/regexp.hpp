@@ -137,10 +137,9 @@ public:
     std::span<const match_span> groups() const { return {spans, size_t(pattern->group_count) + 1}; }
 
 private:
-    // Where to continue after a failure.
+    // An entry of the stack: what to do after a failure. If TARGET is not negative, continue at that place in the
+    // program. Otherwise TARGET is ~GROUP: restore the group's old start, LOW, and its old end, HIGH.
     struct pending_alternative {
-        // Where to continue in the program. If this is negative, the entry is not an alternative: TARGET is ~GROUP, and
-        // LOW and HIGH are the old start and end of GROUP, which are restored after a failure.
         int32_t target;
         int32_t low, high; // the offsets in the text to try, from HIGH down to LOW
         int32_t below;     // the alternative to try after this one

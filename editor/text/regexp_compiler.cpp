@@ -106,8 +106,8 @@ class regexp_compiler {
         return {};
     }
 
-    // Replaces a group by a loop over ALTERNATIVES, which group_of_bytes() has returned. The group is set only after
-    // the loop, to the last byte that matched.
+    // Replaces a group by a loop over ALTERNATIVES, which group_of_bytes() has returned. The loop does not record what
+    // the group matches. An instruction after the loop does: it records the last byte.
     void repeat_group_of_bytes(const std::vector<unsigned char>& alternatives, bool allow_none)
     {
         unsigned char group = program[item + 1];

@@ -174,7 +174,7 @@ bool regexp_search::save_group(int group)
     return push({~group, spans[group].start, spans[group].end, 0});
 }
 
-// Restores the groups to their values before the loop iteration whose stack entry is ITERATION.
+// Gives the groups the values that they had before a loop iteration. ITERATION is the index of its stack entry.
 bool regexp_search::restore_groups(int iteration)
 {
     for (int i = top - 1; i > iteration; --i) {
@@ -235,7 +235,8 @@ bool regexp_search::end_iteration()
     if (stack[iteration].low == at.offset) {
         stack[iteration].high = at.offset - 1;
         place = after_loop;
-        // This iteration matched an empty text. If the groups matched more in an earlier one, they keep that match.
+        // The iteration that ends here matched no text. If its first group had matched some text before, undo what
+        // the iteration did to the groups.
         int first = iteration + 1;
         bool matched_before =
             first < top && stack[first].target < 0 && stack[first].low < stack[first].high;

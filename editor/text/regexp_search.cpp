@@ -166,8 +166,8 @@ int regexp_search::previous_start(int from, int last) const
     return last - 1;
 }
 
-// Returns the rx_repeat or rx_repeat_all instruction at PLACE, or null if there is none. For `\(a\|b\)*',
-// there is an rx_try at PLACE, and this returns the instruction after it.
+// Returns the rx_repeat or rx_repeat_all instruction at PLACE, or null if there is none. An rx_try may come
+// before it, as in the program for `\(a\|b\)*'.
 static const unsigned char* run_at(const unsigned char* program, int place)
 {
     auto is_run = [](int operation) {

@@ -444,9 +444,11 @@ constinit primitive search_primitives[] = {
 };
 
 constinit forwarded_variable search_variables[] = {
-    // For Lisp code that moves over words: a regexp for the text before the end of a word.
+    // A regexp that matches the text before the end of a word, or nil.
+    // The editor does not use it. It is for Lisp code that moves over words.
     {"forward-word-regexp", forward_word_regexp},
-    // For Lisp code that moves over words: a regexp for the text after the start of a word.
+    // A regexp that matches the text after the start of a word, or nil.
+    // The editor does not use it. It is for Lisp code that moves over words.
     {"backward-word-regexp", backward_word_regexp},
 };
 

@@ -1,6 +1,6 @@
 // Text properties are implemented with extents. One extent covers each run of text with the same value of a
-// property. Its `text-prop' property is the name of the text property; its property with that name has the
-// value.
+// property. For example, if the text property `invisible' of a run is t, the extent has the
+// property `text-prop' with the value `invisible', and the property `invisible' with the value t.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -208,8 +208,8 @@ static void cut_back(run_change& change, extent* e)
     }
 }
 
-// The extent is detached at first, so that an invalid value of PROPERTY signals an error before anything
-// changes.
+// Makes an extent that is not attached to the text yet. Call this before any text property is changed: it
+// signals an error if the value is not valid for the property.
 static extent* new_run(const run_change& change, bool duplicable)
 {
     extent* e = as<extent>(new_extent_record());

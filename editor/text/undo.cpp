@@ -52,8 +52,8 @@ static Lisp_Object restore_change_author(Lisp_Object saved)
 void bind_change_author(change_author next)
 {
     push_unwind_handler(restore_change_author, box_int(int(author)));
-    // While a command waits for a program, the program's changes belong to the command. So the code that handles
-    // the program's output must not replace awaited_program by program.
+    // While a command waits for a program, AUTHOR is awaited_program. The code that handles the program's output then
+    // calls this function with `program'. Keep awaited_program, because the changes belong to the command.
     if (next == change_author::command || author == change_author::command)
         author = next;
 }
@@ -185,8 +185,8 @@ static Lisp_Object copy_records(Lisp_Object records)
 
 static void note_change_by_program(buffer* b, const change_by_program& change)
 {
-    // Each list needs its own records, because adjust_records() may give the same record different positions in each:
-    // they depend on the newer records in the list. So copy pending_records if it is the end of undo_list.
+    // If pending_records is the end of undo_list, copy it, so that each list is adjusted separately. The new positions
+    // in a record depend on the newer records of its list, and undo_list has more of them.
     if (undo_buffer == to_lisp(b)) {
         if (pending_records != nil && ends_with(b->undo_list, pending_records))
             pending_records = copy_records(pending_records);

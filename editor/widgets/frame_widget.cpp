@@ -79,8 +79,8 @@ void frame_widget_set_char_size(Widget w, int columns, int rows)
 {
     frame* f = frame_part(w).frame;
     auto* data = x_data(f);
-    // When the font changes, the frame requests its present size again. If that is smaller than the
-    // wanted size, because the screen was too small, the wanted size may fit with the new font.
+    // When the font changes, the frame requests its present size again. Try the wanted size instead:
+    // if it was too large for the screen, it may fit with the new font.
     if (columns == f->cols && rows == f->rows && columns == data->shown_columns &&
         rows == data->shown_rows) {
         columns = data->wanted_columns;

@@ -77,9 +77,9 @@ static void change_managed(Widget w)
     manager_change_size(w, reply.width, reply.height);
 }
 
-// The toolkit has reported that this size was refused. That may be wrong: if the window manager sent
-// another size first, the wanted one may still follow. Waits for it, because otherwise the next
-// request would be computed from a wrong size.
+// Waits a moment for this size, although the toolkit has reported that it was refused. The toolkit
+// also reports this if the window manager sends another size first, and the right one follows.
+// Without the wait, the next request would be computed from the wrong size.
 static void wait_for_size(Widget manager, Dimension width, Dimension height)
 {
     using namespace std::chrono;

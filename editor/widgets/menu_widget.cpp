@@ -347,8 +347,8 @@ static bool begin(Widget w, Time time)
 
 // ---- Actions
 
-// Whether an action for events of TYPE should handle EVENT. If a callback destroys W, W still gets
-// events until the callback returns.
+// Whether an action for events of TYPE should handle EVENT. Events for a destroyed widget must be
+// ignored: they still arrive until the callback that destroyed it returns.
 static bool should_handle(Widget w, const XEvent* event, int type)
 {
     bool is_wheel = type != MotionNotify && event->xbutton.button > Button3;

@@ -9,9 +9,9 @@
 
 #include <string>
 
-// Motif caches an XftDraw for each window number. A window on another display can have the same
-// number, so the XftDraw is removed when its widget is destroyed. The first function returns the
-// cached XftDraw, the second removes it.
+// Motif keeps an XftDraw for each window number. The first function returns the XftDraw of a window,
+// the second removes it. When a widget is destroyed, its XftDraw must be removed, because a window
+// on another display can have the same number.
 extern "C" {
 XftDraw* _XmXftDrawCreate(Display* display, Window window);
 void _XmXftDrawDestroy(Display* display, Window window, XftDraw* draw);

@@ -6,7 +6,7 @@
 // Do the same as XParseColor and XQueryColor, but ask the server only if necessary.
 bool x_parse_color(Display* display, Colormap colormap, const char* name, XColor* color);
 void x_query_color(Display* display, Colormap colormap, XColor* color);
-// Allocate COLOR, or the nearest available one when the colormap is full. False: there is none.
+// Allocate COLOR, or the nearest available colour if the colormap is full. Return false if none is available.
 bool x_alloc_closest_color(Display* display, Colormap colormap, XColor* color);
 // Pixels from x_alloc_closest_color must be freed with this function.
 void x_free_colors(Display* display, Colormap colormap, unsigned long* pixels, int count);

@@ -1,5 +1,6 @@
-// Two older ways to exchange text. Cut buffers are properties of the first screen's root window,
-// and survive the program that stored the text. Motif programs have their own clipboard.
+// Two ways to exchange text besides selections: cut buffers, and the clipboard of Motif programs.
+// Cut buffers are properties of the first screen's root window. So they keep their text when the
+// program that stored it ends.
 
 #include "core/errors.hpp"
 #include "core/lists.hpp"

@@ -373,7 +373,7 @@ static void x_frame_create_late(frame* f)
 
 // ---- Deleting a frame
 
-// The toolkit destroys a frame's shell together with that of its parent. Return whether it has done so.
+// Whether the toolkit has already destroyed F's shell: it does so when it destroys the shell of F's parent.
 static bool shell_is_destroyed(frame* f)
 {
     Lisp_Object parent = plist_lookup(&f->prop_list, symbols.popup, true, errb_mode::quiet);

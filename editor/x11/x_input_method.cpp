@@ -39,7 +39,8 @@ static void open_input_method(x_device_data* data)
     std::setlocale(LC_CTYPE, own.c_str());
 }
 
-// Return the letter outside ASCII of a keysym from Latin-1 or with a Unicode value, or 0 for any other key.
+// Return the letter of a keysym that contains the letter's code: a Latin-1 keysym, or 0x1000000
+// plus the Unicode value. Return 0 for other keysyms, and for ASCII.
 static char32_t letter_of(KeySym keysym)
 {
     constexpr KeySym unicode = 0x1000000;

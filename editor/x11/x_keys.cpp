@@ -371,7 +371,7 @@ void x_load_keyboard_mapping(device* d)
 void x_mapping_action(Widget, XEvent* event, String*, Cardinal*)
 {
     device* d = x_device_from_display(event->xany.display);
-    // The meaning of a modifier depends on the keysyms of its keys.
+    // Not only for MappingModifier: new keysyms can also change which modifier is Meta, for example.
     if (event->xmapping.request != MappingPointer)
         x_rebuild_modifier_masks(d);
 }

@@ -28,7 +28,7 @@ Lisp_Object x_attempt_tag();
 void signal_display_lost();
 void x_end_connection(device* d);
 
-// Run WORK. Return false if the connection broke.
+// Run WORK. Return false if a lost display stopped it.
 template <class Work> bool x_attempt(loss_mode mode, Work work)
 {
     bool broke;
@@ -75,11 +75,11 @@ struct x_operation<Operation, Result (*)(Arguments...)> {
     }
 };
 
-// After a loss, return nil or 0.
+// Do OPERATION. If a lost display stops it, return nil or 0.
 template <auto Operation> constexpr auto* unless_lost = x_operation<Operation>::unless_lost;
-// After a loss, signal an error.
+// Do OPERATION. If a lost display stops it, signal an error.
 template <auto Operation> constexpr auto* error_if_lost = x_operation<Operation>::error_if_lost;
-// Complete the operation, but requests to a lost display do nothing.
+// Do all of OPERATION. Requests to a lost display do nothing.
 template <auto Operation> constexpr auto* even_if_lost = x_operation<Operation>::even_if_lost;
 
 void x_guard_dispatching(Display* display); // catches losses inside of the toolkit's dispatching

@@ -17,12 +17,13 @@ struct popup_data : lcrecord_head {
     bool complete;
     static record_type_pair type;
 };
-Lisp_Object make_popup_data(int id); // protects the menu's callbacks from garbage collection
+// The garbage collector keeps the callbacks of menu ID as long as it keeps the returned record.
+Lisp_Object make_popup_data(int id);
 
 // Protect the callbacks of a menu or dialog from garbage collection while it is open.
 void protect_popup_callbacks(int id);
 void unprotect_popup_callbacks(int id);
-bool popup_id_live_p(int id); // despite its name, true if it is closed
+bool popup_id_live_p(int id); // despite the name, true if the menu or dialog is closed
 void close_popups_of_frame(const frame* f);
 bool separator_label_p(const char* text);
 std::string separator_style_of(const char* text); // empty: the default style

@@ -13,7 +13,8 @@
 #include <cstdlib>
 #include <cstring>
 
-// The cache compares all bytes, so those that are not set must always be the same.
+// The cache of graphics contexts compares all bytes of the values. So fields that are not set must
+// always contain the same bytes.
 static XGCValues blank_gc_values()
 {
     XGCValues values;

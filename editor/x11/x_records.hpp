@@ -54,7 +54,7 @@ struct x_shades {
 
 struct x_device_data {
     Display* display;
-    bool opened; // completely
+    bool opened; // false while the device is being opened or closed
     bool lost;   // the connection broke; the device will be deleted
     Widget application_shell;
     gc_cache* gcs;
@@ -72,7 +72,7 @@ struct x_device_data {
     XIC input_context;
     bool has_no_input_method;
     bool types_utf_8;             // the locale is UTF-8: a key may produce several bytes
-    Lisp_Object wm_command_frame; // has the property with which session managers start the editor
+    Lisp_Object wm_command_frame; // its window tells session managers how to start the editor
     Lisp_Object owned_selections; // ((SELECTION VALUE TIME) ...)
     bool motif_lacks_clipboard;   // the editor's latest CLIPBOARD is not in Motif's clipboard
     Time mouse_timestamp;         // of the last key, button or pointer event

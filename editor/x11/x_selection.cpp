@@ -96,7 +96,7 @@ static void x_take_selection_elsewhere(const device* d, Lisp_Object selection, L
     note_owned_selection(d, selection, value, uint32_t(x_data(d)->last_server_timestamp));
 }
 
-// A selection is lost, without an event, when its window is destroyed. Give it to another frame.
+// Give the selections of F to another frame before F is destroyed. Otherwise they would be lost, without an event.
 void x_move_selections(const frame* f)
 {
     const device* d = device_of(f);
@@ -158,8 +158,8 @@ static Lisp_Object x_convert_owned_selection(const device* d, Lisp_Object select
 
 // (x-fill-motif-clipboard LIMIT)
 // Copy the editor's selection `CLIPBOARD' to Motif's clipboard, unless it is longer than LIMIT.
-// Motif programs can then get the text even after the editor has ended. This
-// takes long on a slow connection. It does nothing if the text is there already.
+// Motif programs can then get the text even after the editor has ended.
+// Copying takes long on a slow connection. If the text is there already, do nothing.
 static Lisp_Object x_fill_motif_clipboard(Lisp_Object limit)
 {
     check_integer(limit);

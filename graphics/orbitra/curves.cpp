@@ -61,7 +61,9 @@ int preiterate(int state, int n, double X, double Y)
     return 1;
 }
 
-// ---- Arcs: the critical points between a critical point and its image, if that is critical too
+// ---- Arcs
+
+// If the image of a critical point is critical too, the critical points between the two are an arc.
 
 static point A0, A1; // the ends of the selected arc
 static point B0, B1; // the ends of the other arc, which switch_arcs() selects

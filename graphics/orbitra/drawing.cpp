@@ -198,7 +198,7 @@ int get_hist_index(double f)
     const auto [a, b, c, d] = curve;
     double height = 0;
     switch (histex) {
-    case 0: // through (0, 0), both break points and (1, 1)
+    case 0: // through (0, 0), (a, b), (c, d) and (1, 1)
         height = f < a   ? n * b * f / a
                  : f < c ? ((d - b) * (f - a) / (c - a) + b) * n
                          : (1 - d) * n * (f - 1) / (1 - c) + n;

@@ -36,7 +36,7 @@ constexpr int max_attractors = 1024;
 inline attractor attr_table[max_attractors];
 inline int numattrs;
 
-inline double maxexp, minexp; // of the exponents in the picture
+inline double maxexp, minexp; // range of the Lyapunov exponents in the picture; includes 0
 
 // ---- Colours. The colour map has a narrow band and a wide one, the wheel.
 
@@ -48,8 +48,8 @@ struct band {
 };
 
 inline int numcolors, numfreecols, lowrange;
-// set_bands() sets low_band to the narrow band and wheel_band to the wheel; if `negative` is set,
-// the other way round. It leaves out the last colour of each.
+// Set by set_bands(): the narrow band and the wheel, each without its last colour. If `negative`
+// is set, the two are swapped.
 inline band low_band, wheel_band;
 void set_bands();
 

@@ -14,8 +14,8 @@
 
 static rubber_band band;
 
-// Returns false for the main window that is not in use: it still shows its old picture, but the
-// program no longer knows which part of the plane that picture shows.
+// There are two main windows, but only one is in use. The other still shows its old picture, but
+// the program no longer knows which part of the plane that is.
 static bool has_coordinates(const plot_window& window)
 {
     return &window != &other_main();

@@ -47,7 +47,7 @@ void reset_params()
     if (mapindex >= 0)
         setparams(mapindex);
     // The orbits and the curves get the bounds of the main area unless the user gave others.
-    // xflag counts the areas with a value from -x: 2 means the main area and the orbits, 3 all.
+    // xflag is at least 2 if -x gave a value for the orbits, and at least 3 if also for the curves.
     int count = 2;
     for (area* other : {&orbit_area, &curve_area}) {
         if (xflag < count)

@@ -284,9 +284,9 @@ void resize(plot_window& window)
 {
     XWindowAttributes now;
     XGetWindowAttributes(dpy, window.id, &now);
-    // A window of the main picture passes its new size on to the others. If its size has not
-    // changed, the window manager may have refused to resize it. Then only the main window passes
-    // its size on. Otherwise, the windows would resize each other forever.
+    // If one window of the main picture gets a new size, resize_main() gives the others this size,
+    // too. The window manager may refuse that, and a window keeps its old size. Ignore this, except
+    // for the main window. Otherwise, the windows would resize each other forever.
     const bool same = now.width == window.width && now.height == window.height;
     window.width = now.width;
     window.height = now.height;

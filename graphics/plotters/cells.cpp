@@ -9,8 +9,8 @@
 #include <algorithm>
 #include <bit>
 
-// If cells_are_kept(), these are the simulated cells, and `pixel` is the pixel value that shows the
-// cell's colour. Otherwise, `pixel` is the cell's number, and the colour is not used.
+// The simulated cells. `pixel` is the pixel value that shows the cell's colour. If
+// cells_are_kept() is false, only `pixel` is used: it is the cell's number.
 static XColor cells[color_slots];
 static GC change_gc;
 

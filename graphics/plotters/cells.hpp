@@ -6,7 +6,8 @@
 
 #include <memory>
 
-// Colors[i].pixel is the number of the cell with this colour: i until the colours are cycled.
+// Colors[i] is the colour of the cell with the number Colors[i].pixel. At first, that is cell i.
+// Cycling moves the colours to other cells.
 inline XColor Colors[color_slots];
 
 bool cells_are_kept();
@@ -17,8 +18,8 @@ void query_cells(XColor* colors, int count);
 // Like query_cells(), but fills in the default colours.
 void query_default_cells(XColor* colors, int count);
 
-// Changes the colours of cells. To repaint the pictures, it uses copies that it makes when it is
-// created, so don't draw in the pictures while it exists.
+// Changes the colours of cells. Don't draw in the pictures while a cell_writer exists: its
+// constructor copies them, and write() repaints them from these copies.
 class cell_writer {
 public:
     cell_writer();

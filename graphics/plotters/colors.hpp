@@ -6,10 +6,11 @@
 #include <cstdio>
 #include <string>
 
-// The parts of the colour map, whose first entries are the display's own colours.
+// The colour map has three parts: the display's own colours, a ramp of lightness, and the colour
+// wheel. Some wheels also replace the ramp.
 struct color_bands {
-    int startcolor;  // start of a ramp of lightness
-    int mincolindex; // start of the colour wheel; some wheels also replace the ramp
+    int startcolor;  // first entry of the ramp
+    int mincolindex; // first entry of the wheel
     int numcolors;   // size of the map
 };
 

@@ -10,7 +10,7 @@ void save_finished();
 double exponent_of(double a, double b);
 int color_of(double exponent);
 
-// Returns an exponent of this colour.
+// Returns an exponent that is drawn in this colour.
 double exponent_in(int color);
 
 // Draws the pixel with this number in the colour of the exponent. Draws nothing for NaN.

@@ -37,7 +37,7 @@ static int middle(int all, int part)
     return std::max(0, (all - part) / 2);
 }
 
-// Moves the window back to the middle if its border, or the window manager's, has shifted it.
+// Moves the window back to the middle if its own border or the window manager's has shifted it.
 static void center(bool horizontal, bool vertical)
 {
     int x, y;

@@ -1,4 +1,4 @@
-// ARP and reverse ARP. Hardware addresses in parentheses are printed only if they are unexpected.
+// ARP and reverse ARP.
 
 #include "names.hpp"
 #include "output.hpp"

@@ -143,7 +143,7 @@ void print_page_request(Packet body, int length)
     print_page(next_page(body));
 }
 
-// After each page in the message come a count and that many pages, which belong to it.
+// Each reply in the message has a page, the length of a list of pages, and the list.
 void print_page_reply(Packet body, int length)
 {
     if (length < 4)

@@ -210,7 +210,8 @@ void init_name_caches(bool foreign_numeric, uint32_t local_net, uint32_t mask)
     load_services();
     for (const token& type : ether_type_names) {
         ether_types.add(type.value, type.text);
-        protocol_ids.add(type.value, type.text); // with organisation code 0
+        // A protocol ID is an organisation code and a type. Here, the code is 0.
+        protocol_ids.add(type.value, type.text);
     }
     for (const token& sap : llc_sap_names)
         llc_saps.add(sap.value, sap.text);

@@ -42,7 +42,8 @@ struct tcp_conversation {
 
 recent_table<tcp_ends, tcp_conversation, tcp_ends_hash> tcp_conversation_table;
 
-// Makes the numbers relative to the first ones of the conversation. Those are printed unchanged.
+// Makes the numbers relative to the start of the conversation. The first segment seen, and any with
+// SYN, keep their numbers.
 void make_relative(tcp_end source, tcp_end destination, bool starts, uint32_t& sequence,
                    uint32_t& acknowledgement)
 {

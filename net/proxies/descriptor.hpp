@@ -42,7 +42,8 @@ inline void cleanupFileDescriptors()
     Descriptor surplus(filler);
 }
 
-// Releases standard input and output, because another process may wait for their end.
+// Connects standard input and output to /dev/null. Otherwise a process that reads our output from a
+// pipe would wait until this process ends.
 inline void releaseStandardStreams()
 {
     Descriptor null(open("/dev/null", O_RDWR));

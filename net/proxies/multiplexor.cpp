@@ -18,10 +18,11 @@ static void disconnect(Socket* peer)
 
 int Multiplexor::getAvailableChannel()
 {
-    // Answers to a channel's last client may still arrive, so do not reuse it within this time.
+    // After a client has left, answers to it may still arrive on its channel. No new client gets
+    // the channel during this delay.
     constexpr std::chrono::milliseconds delay(250);
     const clock::time_point now = clock::now();
-    // The delay begins when the other end of the nexus has received everything from that client.
+    // The delay begins when the remote daemon has received everything that the old client sent.
     const std::uint64_t arrived = arrivedAtNexus();
     for (released& one : recycleBin)
         if (one.sentBefore > arrived)

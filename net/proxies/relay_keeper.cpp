@@ -321,8 +321,8 @@ static void printPorts(bool isNew, int proxyPort, int vortaPort)
               << " vortaPort=" << vortaPort << std::endl;
 }
 
-// Waits until no other run looks for a master or becomes the master. Closing the descriptor lets
-// the next run continue. Only root may open the lock file, because a lock blocks all other runs.
+// Waits for the lock that a run holds while it looks for a master or becomes the master. Closing
+// the descriptor releases the lock. Only root may open the lock file: others could block all runs.
 static Descriptor takeTurn()
 {
     Descriptor turn(open(lockPath, O_RDWR | O_CREAT | O_CLOEXEC, 0600));

@@ -135,7 +135,7 @@ static void setTimeLimits(int connection)
 
 bool hasVanished(int connection)
 {
-    // A live peer sends at least an acknowledgement every two minutes.
+    // The kernel sends data or a probe at least every two minutes, and a live peer acknowledges it.
     constexpr unsigned longestSilence = 150'000;
     tcp_info info{};
     socklen_t size = sizeof info;

@@ -52,8 +52,8 @@ static void open_frame(bool condition)
         listing_list(2);
 }
 
-// Whether statements are skipped here. If so, opens a conditional for the skipped .if, so that its
-// .endif does not close an outer one.
+// Every .if directive calls this first. If the .if is in skipped statements, returns true, after
+// opening a conditional for it: otherwise, its .endif would close an outer one.
 static bool skipped()
 {
     if (!is_ignoring())
@@ -205,8 +205,8 @@ bool ignore_input()
         return false;
     if (*input_line_pointer != '.')
         return true;
-    // Compare only the beginnings: an unknown .ifx must be reported, because its .endif will close
-    // an outer conditional.
+    // Compare only the beginnings, so that an unknown directive such as .ifx is not skipped, but
+    // reported. It opens no conditional, so its .endif closes an outer one.
     for (std::string_view name : {"if", "else", "endif", "endc"})
         if (strncasecmp(input_line_pointer + 1, name.data(), name.size()) == 0)
             return false;

@@ -102,7 +102,9 @@ static void obj_elf_previous(int)
 struct section_kind {
     unsigned type = 0;
     unsigned attributes = 0;
-    bool no_letters = false; // "" was written, so @progbits does not allocate the section
+    // Whether the attribute letters are "". If not, @progbits allocates the section even without
+    // the letter a.
+    bool no_letters = false;
 };
 
 static const struct special_section {
@@ -554,7 +556,8 @@ static void finish_size(symbolS* symbol)
     if (!size)
         return;
     auto value_of = [](symbolS* part) {
-        resolve_symbol_value(part); // nothing else resolves a symbol for "."
+        // The symbol for "." is not in the symbol table, so it must be resolved here.
+        resolve_symbol_value(part);
         return S_GET_VALUE(part);
     };
     offsetT value = size->X_add_number;

@@ -19,7 +19,7 @@ struct file_info_struct;
 
 struct open_source {
     FILE* file;
-    const file_info_struct* reader = nullptr; // the last one that read from `file`
+    const file_info_struct* reader = nullptr; // the last one that read `file`; others must seek
 };
 
 // One reading of a source file. A file that is included twice is also listed twice.
@@ -143,7 +143,7 @@ void listing_message(const char* file, unsigned line, const std::string& text)
 {
     if (!listing_tail)
         return;
-    // An error found while the object is written can belong to an earlier line.
+    // While the object file is written (frags_chained), a message can belong to any line.
     list_info_struct* entry = frags_chained && file ? entry_of(file, line) : listing_tail;
     auto message = notes.make<listed_message>();
     message->text = notes.copy(text);

@@ -59,7 +59,7 @@ void s_macro(int)
     }
     list_body();
     if (line_label) {
-        // The label names the macro, not an address.
+        // This label is the name of the macro, so it gets no address.
         S_SET_SEGMENT(line_label, undefined_section);
         S_SET_VALUE(line_label, 0);
         line_label->sy_frag = &zero_address_frag;

@@ -129,8 +129,8 @@ static void size_seg(segT segment)
 
 // ---- Jump tables
 
-// Writes the distance to a long jump into the .word, because the word's own value does not fit into
-// 16 bits (see broken_word).
+// Fills in a .word whose value does not fit into 16 bits: writes the distance to a long jump
+// instead (see broken_word).
 static void write_word(broken_word* word)
 {
     addressT jump = word->use_jump ? word->use_jump->jump : word->jump;

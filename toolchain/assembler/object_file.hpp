@@ -4,8 +4,9 @@
 #include "expressions.hpp"
 #include "fragments.hpp"
 
-// A .word with the difference of two symbols. If that does not fit into 16 bits, the word gets the
-// distance to a long jump instead. These jumps are in a table before the next label.
+// A .word with the distance from the symbol `sub` to the symbol `add`. If that does not fit into 16
+// bits, the assembler adds a long jump to `add`, and the word gets the distance from `sub` to this
+// jump. The jumps are in a table before the next label.
 struct broken_word {
     broken_word* next_broken_word;
     segT segment;

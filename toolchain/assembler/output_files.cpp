@@ -62,7 +62,7 @@ void output_file_create()
     if (strcmp(out_file_name, "-") == 0)
         koda_fatal("Can't open a bfd on stdout %s ", out_file_name);
     object_bytes = memfd_create("object", MFD_CLOEXEC);
-    // Not out_file_name: if that is a directory, the library fails and does not say why.
+    // Don't pass out_file_name here: if it is a directory, the library fails and does not say why.
     stdoutput = bfd_fdopenw("the object", library_target, dup(object_bytes));
     if (!stdoutput)
         cannot("FATAL: Can't create %s");

@@ -164,10 +164,10 @@ static bool pass_over(segT segment)
     return changed;
 }
 
-// When a jump grows, an earlier or later jump may no longer reach its target. Then that jump must
-// grow too, and so on. pass_over() needs another pass for each step back to an earlier jump; this
-// class follows all steps at once. It leaves out jumps over alignments and other parts whose sizes
-// can still change.
+// When a jump grows, jumps before and after it may no longer reach their targets. Then they must
+// grow too, and so on. pass_over() goes only forwards: it lets an earlier jump grow only in the
+// next pass. To save passes, this class follows such chains in both directions. It ignores jumps
+// over alignments and other parts whose sizes can still change.
 class jump_chains {
 public:
     explicit jump_chains(segT segment)
@@ -274,7 +274,7 @@ static bool relax_segment(segT segment)
 void relax_sections()
 {
     for_sections([](segT segment) {
-        subseg_change(segment, 0); // md_estimate_size_before_relax() adds fixups there
+        subseg_change(segment, 0); // place_fragments() adds fixups to the current section
         place_fragments(segment);
     });
     // A distance in one section may determine a size in another.

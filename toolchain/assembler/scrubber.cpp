@@ -235,8 +235,8 @@ static char* scrub_string(raw_input& input, char* to, char* to_end)
             ++input.from;
             now.state = in_string;
             if (byte == '\n') {
-                // Write \n into the string, and the newline itself after this line: so line numbers
-                // stay correct.
+                // The string continues on the next line. Write \n into it, and write the newline
+                // itself after the string's last line, so that line numbers stay correct.
                 byte = 'n';
                 ++now.add_newlines;
             }

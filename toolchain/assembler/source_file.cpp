@@ -24,8 +24,8 @@ void input_file_pop(input_file_save&& saved)
     current = std::move(saved);
 }
 
-// A first line "#NO_APP" means that the file is scrubbed already. The rest of the line stays in the
-// input, as a comment or an empty line, so that line numbers are correct.
+// If the first line is "#NO_APP", the file is scrubbed already. Any first line that begins with #
+// becomes a comment or an empty line, but is not removed, so that line numbers stay correct.
 static void read_first_line()
 {
     int c = getc(current.f_in);

@@ -20,11 +20,13 @@ struct input_file_save {
 
 void input_file_open(const char* name, bool preprocess); // "" is the standard input
 void input_file_close();
-// Reads at most a block to WHERE. Returns its end, nullptr at the end of the file.
+// Writes the next input_file_buffer_size bytes of text, or fewer, to WHERE. Returns the end of what
+// it wrote, or nullptr at the end of the file.
 char* input_file_give_next_buffer(char* where);
 
-// Messages of the scrubber. It has its own line numbers, since it reads ahead.
-void warn_in_source(long lines_left, const char* what); // LINES_LEFT: newlines left in the block
+// Messages of the scrubber. They have their own line numbers, because the scrubber reads ahead.
+// LINES_LEFT is the number of newlines in the current block that the scrubber has not read yet.
+void warn_in_source(long lines_left, const char* what);
 void warn_at_end_of_file(const char* what);
 void fail_at_end_of_file(const char* what);
 

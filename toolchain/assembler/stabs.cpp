@@ -1,6 +1,6 @@
 // A debugging entry has 12 bytes: the offset of its string (4 bytes), type (1), other (1),
-// description (2) and value (4). The strings are in another section, where an empty string comes
-// first.
+// description (2) and value (4). The strings are in another section. Offset 0 there is an empty
+// string, for entries without text.
 #include "stabs.hpp"
 
 #include "directives.hpp"

@@ -376,7 +376,8 @@ static bool resolve_reference(symbolS* symbol, const expressionS& value, offsetT
 {
     symbolS* target = value.X_add_symbol;
     resolve_symbol_value(target);
-    // Compute no sum: fixup_segment() needs the symbol and the number in sy_value separately.
+    // In an MRI common section, do not add the number to the target's value: fixup_segment() needs
+    // the target and the number in sy_value.
     if (symbol->sy_mri_common)
         return target->sy_resolved;
     if (value.X_add_number == 0)

@@ -63,7 +63,8 @@ symbolS* colon(const char* name); // defines a label at the current location
 // keeps the present value, even if SYMBOL is set again later. If SYMBOL has no value yet, the
 // expression gets the value that is set last.
 symbolS* symbol_for_use(symbolS* symbol);
-// Returns the symbol that gets the value when SYMBOL is set again.
+// Call this before setting SYMBOL, and set the symbol that it returns. That can be a new symbol
+// with the same name, so that earlier expressions keep the old value.
 symbolS* symbol_for_setting(symbolS* symbol);
 // Returns the symbol that a relocation must use for SYMBOL. If SYMBOL is a copy that
 // symbol_for_use() made, and the original has not been set again since, this is the original.

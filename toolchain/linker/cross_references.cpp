@@ -106,8 +106,8 @@ static bool names_section(const section_names& list, const asection* output)
                        [&](const char* name) { return strcmp(name, output->name) == 0; });
 }
 
-// The output sections in LIST must not refer to each other. Reports each place in FILE where one of
-// them refers to the symbol H in another.
+// The output sections in LIST must not refer to each other. The symbol H is defined in one of them.
+// Reports each place in FILE where another of them refers to H.
 static void check_refs(const bfd_link_hash_entry* h, bfd* file, const section_names& list)
 {
     const asection* definition = h->u.def.section;
@@ -119,8 +119,8 @@ static void check_refs(const bfd_link_hash_entry* h, bfd* file, const section_na
             continue;
         for (const arelent* reloc : relocs_of(file, section, symbols)) {
             const asymbol* symbol = *reloc->sym_ptr_ptr;
-            // A reference to a local symbol may name only its section. So in the file that defines
-            // H, every reference to H's section counts.
+            // `crefs' has no local symbols, so references to them are found here: in the file that
+            // defines H, every reference to H's section is reported as one to H.
             if (strcmp(symbol->name, h->root.string) == 0 ||
                 (file == definition->owner && symbol->section == definition))
                 einfo("%X%C: prohibited cross reference from %s to `%T' in %s\n", file, section,

@@ -85,7 +85,7 @@ static void record_needed()
 
 // Call this for static programs. If the program has indirect functions (ifuncs), removes the first
 // words of the global offset table. Only a dynamic linker needs these words, and the library
-// computes the offsets of indirect functions as if they were absent.
+// computes the offsets of indirect functions as if these words were absent.
 static void drop_words_of_dynamic_linker()
 {
     for (const input_statement* entry : file_chain) {

@@ -280,8 +280,8 @@ etree_value_type folding::section(const etree_type* tree) const
 
 etree_value_type folding::name(const etree_type* tree) const
 {
-    // Names have no values while the script is read. The types in PHDRS are evaluated then, but
-    // with lang_final_phase_enum. So also check whether there is an output file.
+    // While the script is read, names have no values, and there is no output file yet. Checking
+    // only `phase` is not enough: types in PHDRS are evaluated with lang_final_phase_enum.
     if (phase == lang_first_phase_enum || !state.output_bfd)
         return {};
     switch (tree->node_code) {
@@ -307,8 +307,8 @@ void folding::move_dot(const etree_type* tree) const
 {
     if (tree->node_class == etree_provide)
         fatal("%F%S can not PROVIDE assignment to location counter\n");
-    // Inside a section, the allocating phase inserts padding before the assignment. In the final
-    // phase, this padding has already moved the counter, so don't move it again.
+    // Inside a section, the allocating phase inserts padding for the assignment. In the final
+    // phase, the padding moves the counter, so the assignment must not move it again.
     bool moves = phase == lang_allocating_phase_enum ||
                  (phase == lang_final_phase_enum && current == abs_output_section);
     if (!moves || !dot_out)

@@ -190,9 +190,9 @@ void add_exception_table()
     os->unnamed = true;
     os->region = frames->region;
     constexpr int version = 1;
-    // The three bytes after the version say how numbers are encoded: the address of .eh_frame, the
-    // number of functions, and the list of functions. write_exception_table() writes the list, and
-    // replaces the two bytes `omitted`.
+    // These bytes are the version and the encodings of the three fields after them: the address of
+    // .eh_frame, the number of functions, and the list of functions. The last two fields are
+    // `omitted` until write_exception_table() writes them.
     for (int byte : {version, relative_to_field | signed_word, omitted, omitted})
         add_data(os, BYTE, exp_intop(addressT(byte)));
     add_data(os, LONG, exp_binop('-', exp_nameop(ADDR, frames->name), exp_nameop(NAME, ".")));

@@ -3,7 +3,7 @@
 
 #include "statements.hpp"
 
-extern const char* current_target; // for the inputs that follow
+extern const char* current_target; // the format of the next input files
 
 void tetherlang_open_output(statement* s);
 void lang_place_undefineds();

@@ -6,7 +6,8 @@
 void lang_process();
 
 // Gives every section in LIST its size and address, starting at DOT; returns the end address. With
-// RELAX, the library may shrink input sections, which sets relax_again.
+// RELAX, lets the object-file library shrink input sections, and sets relax_again if the library
+// asks for another pass.
 addressT lang_size_sections(statement_list& list, output_section_statement* os, addressT fill,
                             addressT dot, bool relax);
 extern bool relax_again;

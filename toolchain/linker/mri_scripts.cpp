@@ -15,7 +15,7 @@ struct section_name {
     bool ok_to_load = false;
 };
 
-// Keeps only the last mention of each name, in the order of these mentions.
+// A name that is mentioned again moves to the end, and its new entry replaces the old one.
 struct section_names : std::vector<section_name> {
     void mention(section_name entry)
     {

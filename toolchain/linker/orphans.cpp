@@ -1,6 +1,6 @@
 // Orphans are input sections that match no pattern of the script. An orphan goes into the output
-// section with its name. If the script has none, a new one is added after its neighbour: an output
-// section of the script for the same kind of contents.
+// section with its name. If there is no such section, a new one is added. It follows the orphan's
+// neighbour: an output section of the script for the same kind of contents.
 #include "orphans.hpp"
 
 #include "placement.hpp"

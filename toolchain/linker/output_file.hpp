@@ -1,4 +1,5 @@
-// Writes the output: turns the statements into link orders for the library's final link.
+// Writes the output file. The statements of the link (statements.hpp) become link orders, which
+// bfd_final_link() carries out.
 #pragma once
 
 void tetherwrite();

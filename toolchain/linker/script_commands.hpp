@@ -9,7 +9,7 @@ struct memory_region {
     addressT origin;
     addressT length;
     addressT current;       // the next free address
-    addressT load_distance; // from the last section's address to its load address
+    addressT load_distance; // a section's load address minus its address; kept for the next one
     bool is_declared;       // declared by MEMORY, not only mentioned
 };
 

@@ -299,7 +299,7 @@ bool skip_blank(input& in, lex_state state)
         skip_comment(in);
     } else if (*text == '#' && state & (MRI | versions)) {
         in.next += strcspn(text, "\n");
-        // In an MRI script, the comment includes the newline.
+        // In an MRI script, a newline is a token, but not after this kind of comment.
         if (state == MRI && *in.next) {
             ++in.next;
             ++in.line;

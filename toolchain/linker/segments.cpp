@@ -183,8 +183,8 @@ bool plan_segments()
 {
     if (!plans_headers())
         return false;
-    // The number of headers and the addresses may depend on each other. After a few plans, the
-    // number never shrinks, so that planning ends.
+    // The number of headers can change the addresses, and new addresses can change the number.
+    // After a few plans, do not let the number shrink: otherwise planning might never end.
     constexpr int most_changes = 4;
     static int plans;
     program_headers = plan_headers();

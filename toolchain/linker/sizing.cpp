@@ -165,7 +165,7 @@ void sizing::assignment(const assignment_statement* s)
         dot = region->current = next;
         return;
     }
-    // Space that the script reserves takes memory, even in a section without inputs.
+    // The script reserves space in this section, so the section takes memory even without inputs.
     if (!os->bfd_section->linker_has_input && os->sectype == normal_section)
         os->bfd_section->flags |= SEC_ALLOC;
     pad_to(next);

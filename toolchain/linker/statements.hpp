@@ -93,14 +93,17 @@ struct output_section_statement : statement {
     int section_alignment = -1;
     std::vector<phdr_name> phdrs; // empty: those of the section before
     lang_phdr* loaded_by;         // the program header that sets its load address, if any
-    // Not the first section of its overlay. Then load_base sets its load address, not loaded_by.
+    // True for all sections of an overlay except the first. Their load address comes from
+    // load_base, even if loaded_by is set.
     bool is_overlaid;
 };
 
 struct assignment_statement : statement {
     static constexpr statement_enum kind = lang_assignment_statement_enum;
     etree_type* exp;
-    memory_region* region; // "." sets its next free address; null: the default region
+    // Outside of sections, an assignment to "." sets the next free address of this region. Null
+    // means the default region.
+    memory_region* region;
 };
 
 struct input_statement : statement {

@@ -7,7 +7,8 @@
 // The key of a deleted entry. Searches skip it, and insertions reuse its slot.
 static const char _deleted_[] = "";
 
-// What a search is for. The number is added to the index of a counter in hash_stat.
+// What a search is for. The number is added to an index of hash_stat, which counts reads and writes
+// separately.
 constexpr int reading = 0, writing = 1;
 
 static void empty_slots(hash_control& table, int sizelog)

@@ -10,7 +10,7 @@
 
 struct hash_entry {
     const char* hash_string = nullptr; // nullptr: empty
-    void* hash_value = nullptr;        // also nullptr in a deleted entry
+    void* hash_value = nullptr;        // nullptr in empty and deleted entries
     uint32_t h = 0;                    // the key's hash code, which depends on the table's size
 };
 

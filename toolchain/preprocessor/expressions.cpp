@@ -156,7 +156,7 @@ bool operands_end(int index, const sb& line)
 {
     if (at_end(line, index))
         return true;
-    // A comment begins with the assembler's # or, in MRI syntax, after a blank.
+    // The operands also end where a comment begins: at a # or, in MRI syntax, after a blank.
     char c = line.ptr[index];
     return c == '#' || (mri && c != ',' && index > 0 && is_white(line.ptr[index - 1]));
 }

@@ -133,8 +133,8 @@ int main(int argc, char** argv)
     }
     for (int i = optind; i < argc; ++i) {
         if (!new_file(argv[i])) {
-            // Don't call fatal() here: it removes the output file. If the user swapped the names,
-            // as in `premac -o in.s out.s', that file is the source.
+            // Don't call fatal() here: it removes the output file. If the user swapped the names
+            // and typed `premac -o in.s out.s', it would remove the source, in.s.
             fprintf(stderr, "%s: Can't open input file `%s'.\n", program_name, argv[i]);
             return 1;
         }

@@ -77,8 +77,9 @@ bool in_expansion();
 int include_next_index();
 int linecount();
 std::string input_place(); // the position that messages begin with
-// Returns how a message about an unclosed block must begin. After the end of all input, that is
-// OPENED, the position where the block began. Otherwise it is "": messages show the current position.
+// Returns the text to put before a message about a block without an end. After the end of all
+// input, messages show no position, so the text is OPENED, the position where the block began.
+// Otherwise, the text is empty.
 const char* place_at_end(const std::string& opened);
 
 // Appends the next logical line, without its end. Returns false if there is no more input.

@@ -146,7 +146,8 @@ private:
     int index;
     bool quoted = false;
 
-    // Whether a dot here continues a name, as in pkt.len(%ebx), but not in $.LEN("ab").
+    // Whether the dot here belongs to a name, as in pkt.len(%ebx). In $.LEN("ab"), it begins a
+    // string function instead.
     bool follows_name() const
     {
         int last = index - 1;

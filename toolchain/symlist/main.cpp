@@ -489,8 +489,8 @@ void print_symbols(bfd* archive, bfd* object, const symbols& list,
 
 // ---- Files
 
-// Converts the library's compact symbols. For each, the library fills and returns `spare`, or
-// returns a symbol of its own.
+// Converts the library's compact symbols. For some, the library returns a symbol of its own. Then
+// `spare` can be used for the next one.
 symbols read_symbols(bfd* object, void* compact, long count, unsigned size)
 {
     symbols list;

@@ -6,7 +6,7 @@
 #include <system_error>
 #include <unistd.h>
 
-// In the order in which they are checked.
+// If a user lacks several of them, the error message names only the first.
 const privilege privileges[5] = {
     {"owner", CAP_FOWNER},       {"dacread", CAP_DAC_READ_SEARCH}, {"dacwrite", CAP_DAC_OVERRIDE},
     {"loadmod", CAP_SYS_MODULE}, {"setflevel", CAP_MAC_ADMIN},

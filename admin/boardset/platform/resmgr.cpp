@@ -1,5 +1,6 @@
 // The database is a text file of lines "key TAB parameter TAB type TAB value". RMopen reads it, and
-// RMclose replaces it if something changed. Writers hold a lock in between; readers need none.
+// RMclose replaces it if something changed. A writer holds a lock from RMopen to RMclose. Readers
+// need no lock.
 // RMopen also adds keys for new PCI boards, and removes those of boards that are gone.
 
 #include "resmgr.hpp"

@@ -8,8 +8,8 @@ import tempfile
 
 from collection import PATIENCE, program
 
-# A module of the link kit is a file in mdevice.d. The scripts copy files without cp, because
-# starting a program is slow on a busy machine.
+# A module is installed if mdevice.d has a file with its name. The scripts copy files without cp,
+# because starting a program is slow on a busy machine.
 COMMANDS = {
     "etc/conf/bin/idinstall": """
 copy() { while IFS= read -r line; do printf '%s\\n' "$line"; done <"$1" >"$IIROOT/etc/conf/$2/$module"; }
@@ -95,7 +95,8 @@ OBJECT = driver_object("1.2.3")
 INSTALL_ISA = "idinstall 0 0 0 1 IRQ=2 IOADDR=320-33F MEDIA=1 MEDIA_=Glass"
 SUCCESS = "NOERROR  { {STATUS {success}}  "
 
-# A daemon that an outside command leaves running. It keeps the command's output open.
+# A line for scripts that boardset runs. It starts a daemon that keeps the script's output open.
+# boardset must not wait for the daemon.
 DAEMON = 'while [ -e "$__BOARDSET_ROOT" ]; do sleep 0.1; done 2>/dev/null &'
 
 # Copies of the programs, because other users may have no access to the build folder.

@@ -23,7 +23,8 @@ using kernel::address;
 
 namespace {
 
-// Linux has major numbers of 12 bits. The clone driver gets the first number above them.
+// The scan warns if no driver is called "clone". Linux has no such driver, so the image adds one.
+// Its major number is above those of all real drivers, which have 12 bits.
 constexpr std::size_t clone_major = 4096;
 
 // The kernel variables that have symbols. The image starts with them.
@@ -428,7 +429,8 @@ int type_of(const struct statx& status)
     }
 }
 
-// A character device or named pipe needs a second vnode. That one refers to the inode.
+// For character devices and named pipes, the scan expects the inode in a second vnode. So this
+// function copies `file`, which has the inode, and makes `file` refer to the copy.
 void image_builder::add_real_vnode(kernel::vnode& file, std::uint64_t number)
 {
     if (file.type == kernel::VCHR)

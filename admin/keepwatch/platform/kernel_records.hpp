@@ -130,9 +130,9 @@ struct vnode {
 struct vfs {
     std::int32_t type; // index of the file system type, from 1
     std::uint32_t device;
-    address directory; // of the mount point's path; 0: see the mount table
-    address special;   // of the device's name
-    address part = 0;  // of the path of the mounted part; 0: the whole file system
+    address directory; // the mount point's path; 0: see the mount table
+    address special;   // the device's name
+    address part = 0;  // the path of the mounted part; 0: the whole file system
 };
 
 constexpr int lock_reads = 1;

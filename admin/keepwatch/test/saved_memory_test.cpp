@@ -40,7 +40,8 @@ public:
     {
         for (int i = 0; i < cells; i++)
             memory.put(std::uint64_t{0});
-        // Rows 0 and clone_major (2): a row has 4 bytes, but put() places records 8 bytes apart.
+        // The table of drivers. Its rows have 4 bytes, but put() places records 8 bytes apart. So
+        // the second record is row 2, which is clone_major.
         memory.put(kernel::cdevsw{0});
         memory.put(kernel::cdevsw{0});
         memory.at<kernel::cdevsw>(first_cells + 8 * cells + 8).name = memory.put_text("clone");

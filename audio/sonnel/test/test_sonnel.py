@@ -59,7 +59,7 @@ class Sonnel(unittest.TestCase):
         kind = Format(1, SINGLE, 1, 1)
         data, channels = stream(kind, allocations=[2, 3] + [0] * 30)
         self.check(self.play(data), channels)
-        # This claims one bit more for each sample of the first subband. Then the frame is too short.
+        # Give each sample of the first subband one bit more. Then the frame is too short.
         damaged = bytearray(data)
         damaged[4] = 0x33
         self.play(damaged, status=1, errors=b"Ibitstream::get_bits(): no more bits in buffer!\n")

@@ -153,7 +153,7 @@
         (call-process "touch" nil nil nil "-d" "now - 2 days" "#f<2>#")
         (put-file "#%notes#" "typed\n")
         (make-directory "own")
-        ;; The list of an earlier run. In a container, that run may have had the same process number.
+        ;; The list of an earlier run that had the same process number, as can happen in containers.
         (put-file (format "own/list-%d-abcdef" (quill-pid))
                   (concat folder "f\n" folder "#f#\n" folder "f\n" folder "#f<2>#\n"
                           "\n" folder "#%notes#\n" folder "gone\n" folder "#gone#\n"))

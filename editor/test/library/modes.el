@@ -455,7 +455,7 @@ int g() {
                         (font-lock-mode 1)
                         (run-hooks 'pre-idle-hook)
                         (mapc (lambda (form)
-                                ;; Only one buffer's state is cached. This call replaces that of the current buffer.
+                                ;; The syntax cache holds one buffer. This call removes the current buffer from it.
                                 (buffer-syntactic-context (get-buffer "*scratch*"))
                                 (goto-char (point-max))
                                 (search-backward "if")

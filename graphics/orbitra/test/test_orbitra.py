@@ -242,7 +242,7 @@ class OnDisplay(FolderTest):
 
     def test_the_title_page_answers_while_colors_cycle(self):
         def cycles():
-            """Whether colours cycle: the program then wakes up less often than while it draws a scene."""
+            """Whether colours cycle. This wakes the program up less often than drawing a scene does."""
             def naps():
                 with open(f"/proc/{self.program.pid}/status") as file:
                     return int(file.read().split("nonvoluntary_ctxt_switches")[0].split()[-1])

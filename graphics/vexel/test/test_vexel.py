@@ -81,7 +81,8 @@ class OnDisplay(FolderTest):
         comments, rows = pictures[0]
         self.assertEqual(comments[3], "# periodic forcing=001")
         self.assertEqual(self.picture("-W", "32", "-H", "24", "-f", "aabaab")[1], rows)
-        # For a = b = 2, the exponent is -1074. At whole numbers, the colours start again, so this is the first colour.
+        # The first pixel has a = b = 2, and so the exponent -1074. The colours start again at each whole number, so it
+        # has the first one.
         self.assertEqual(rows[0][0], (0, 85, 255))
 
     def test_zoom_and_frames(self):

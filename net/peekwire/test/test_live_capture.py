@@ -66,7 +66,7 @@ class LiveCapture(unittest.TestCase):
             process.communicate(timeout=PATIENCE)
             self.assertEqual(run("peekwire", "-nt", "-r", file.name).stdout, self.LINE)
         process = self.capture()
-        process.stdout.close()  # as when Ctrl-C also ends the reader
+        process.stdout.close()  # as when Ctrl-C also ends the program that reads the output
         process.send_signal(signal.SIGINT)
         self.assertIn(b"received by filter", process.stderr.read())
 

@@ -114,7 +114,7 @@ class RelayKeeper(unittest.TestCase):
         wait_until(lambda: "assuming" in isolated.read("relay_keeper_log"))
         master = re.search(r"pid (\d+) assuming", isolated.read("relay_keeper_log"))[1]
         os.kill(int(master), signal.SIGKILL)
-        os.waitpid(int(master), 0)  # this test is the first process here: orphans are its children
+        os.waitpid(int(master), 0)  # this test is process 1 of its namespace: it inherits orphans
         # The old socket file still exists. So the new master can't listen, and ends soon.
         self.assertTrue(self.launch("192.0.2.1")[0])
         wait_until(lambda: not os.path.exists(MASTER))

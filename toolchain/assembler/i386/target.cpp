@@ -102,8 +102,8 @@ const relax_type md_relax_table[] = {
     {1, 1, 0, 0},
     {1, 1, 0, 0},
     {1, 1, 0, 0},
-    // Conditional jumps with distances of 1, 2 and 4 bytes, and an empty entry. Distances of 2
-    // bytes are never used. With 4 bytes, the opcode has a second byte.
+    // Conditional jumps that store the distance in 1, 2 and 4 bytes, and an empty entry. The entry
+    // for 2 bytes is never used. The jump with 4 bytes also has a longer opcode.
     {127 + 1, -128 + 1, 0, 6},
     {32767 + 2, -32768 + 2, 3, 6},
     {0, 0, 4, 0},
@@ -268,9 +268,9 @@ void md_apply_fix3(fixS* fixup, offsetT value)
         case BFD_RELOC_8_PCREL:
         case BFD_RELOC_16_PCREL:
         case BFD_RELOC_32_PCREL:
-            // VALUE is already relative to the field's end. The linker will subtract PLACE again,
-            // so add it here. For a section symbol, the object library will subtract it too, so add
-            // it twice.
+            // PLACE has already been subtracted from VALUE. The linker will subtract it again, so
+            // add it here. For a section symbol, the object library also subtracts it, so add it
+            // twice.
             value = wrapping_add(value, place);
             if ((symbol->bsym->flags & BSF_SECTION_SYM) && symbol->bsym->section->owner)
                 value = wrapping_add(value, place);

@@ -30,7 +30,7 @@ struct relax_type {
     int rlx_forward; // longest distances, from the byte after the opcode
     int rlx_backward;
     int rlx_length; // additional bytes, compared with the shortest form
-    int rlx_more;   // the next larger state, 0: none
+    int rlx_more;   // fr_subtype of the next longer form; 0: none
 };
 extern const relax_type md_relax_table[];
 // Called once for each jump. Makes jumps to other sections and to weak symbols long.
@@ -45,7 +45,7 @@ void md_create_long_jump(char* bytes, addressT from, addressT to, fragS* fragmen
                          offsetT offset);
 
 // Fills the gap of COUNT bytes after FRAGMENT's fixed bytes with instructions that do nothing.
-// Changes nothing if COUNT is over 15: such a gap is filled with one-byte instructions.
+// If COUNT is over 15, leaves FRAGMENT as it is: its one-byte instruction then fills the gap.
 void i386_align_code(fragS* fragment, int count);
 
 // Reads a floating-point number of type f, d or x. Returns an error text or nullptr.

@@ -104,7 +104,8 @@ class Data(unittest.TestCase):
         # jump skips it.
         self.assertEqual(result.object.text[:4].hex(), "469c469c")
         self.assertEqual(result.object.text[40004:].hex(), "eb05e90000000001")
-        # 40000 fits into an unsigned word, but -39999 does not fit, so it gets a jump.
+        # A distance that is known when .word is read can be unsigned, so 40000 fits. -39999 does
+        # not fit, and gets a jump.
         text = text_of(self, "a: .space 40000\nb: .word b-a, a-b+1\nc: .byte 1\n")
         self.assertEqual(text[80000:], "409c" "0600" "eb05" "e9b663ffff" "01")
 

@@ -174,7 +174,7 @@ class Instructions(unittest.TestCase):
             (R_386_GOT32, "f", 0), (R_386_GOTOFF, ".data", 4), (R_386_GOTPC, table, 1),
             (R_386_GOTPC, table, 2), (R_386_PC32, "w", -4), (R_386_GOTPC, table, 4)])
         self.assertEqual(result.object.relocations[".data"], [(4, R_386_GOTOFF, ".data")])
-        # A distance is relative to the end of its field.
+        # Both fields hold -1 (ff): the linker counts from the start of a field, the processor from its end.
         short = assemble('\t.fill 200\n\tloop f\n\tloop x\n\t.section s,"ax"\n\tnop\nx:\n').object
         self.assertEqual((short.text[200:].hex(), short.relocations[".text"]),
                          ("e2ffe2ff", [(201, R_386_PC8, "f"), (203, R_386_PC8, "x")]))

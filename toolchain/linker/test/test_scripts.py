@@ -324,7 +324,7 @@ class Scripts(Project):
                    "SECT .text,$8048100\nORDER .text .data\nALIAS .text,code\nPUBLIC five=5\nNAME x\nSTART _start\nEND")
         self.link("-c", "x.mri")
         self.assertEqual(self.execute("x"), (24 + 16, ""))
-        # Alignments are rounded up to a power of two, both ALIGN for a section and ALIGNMOD for each file's part of it.
+        # ALIGN aligns a section, ALIGNMOD each file's part of it. Both values are rounded up to a power of two.
         self.compile(a=".globl _start\n_start: movl $two - 0x8048800, %ebx" + EXIT + ".data\n.long 1",
                      b=".globl two\n.data\ntwo: .long 2")
         self.write("x.mri", "LOAD a.o\nLOAD b.o\nSECT .text,$8048000\nORDER .text .data\nALIGN .data,$7ff\n"
