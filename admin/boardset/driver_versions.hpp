@@ -11,5 +11,5 @@ int stamp(const std::string& path, const std::string& version);
 // Replies with the object's version, if it has one.
 int getstamp(const std::string& path);
 
-// Sets version_text in a file's record.
+// Sets version_text of the board file with this index.
 int GetDriverVersionInfo(int index, const std::string& path);

@@ -76,7 +76,7 @@ void select_frame_record(Lisp_Object frame); // only select_window calls this
 bool frame_hosts_selected_minibuffer_p(frame* f);
 Lisp_Object find_frame_if(bool (*predicate)(Lisp_Object frame, void* data), void* data);
 
-void create_minibuffer_window(frame* f); // gives F its own minibuffer window
+void create_minibuffer_window(frame* f);
 Lisp_Object make_frame(Lisp_Object props, Lisp_Object device);
 void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool from_io_error);
 void delete_frame_with_last_window(frame* f, bool force);

@@ -67,8 +67,8 @@ void note_visited_file(buffer* b, const char* path, const struct stat& status, u
     b->visited_size = status.st_size;
     b->visited_mode = status.st_mode;
     b->visited_nanoseconds = status.st_mtim.tv_nsec;
-    // Files in /proc have size 0, and reading them may have an effect. So a file of size 0 is not read, and gets a
-    // digest only if DIGEST shows that it is empty.
+    // Files in /proc have size 0 although they contain text, and reading them may have an effect. So don't read a file
+    // of size 0. Record a digest for it only if DIGEST is that of an empty text.
     bool has_text = status.st_size > 0 || digest == text_digest().result();
     b->visited_digest = !S_ISREG(status.st_mode) || !has_text ? 0
                         : digest == 0                         ? digest_of(path)

@@ -33,7 +33,7 @@ bool announce_change(buffer* b, int* start, int* end, bool lock);
 void run_before_change_hooks(buffer* b, int start, int end);
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end);
 // Says in which change hooks an error ends the operation that changes the text. In the other change hooks, an error
-// only removes the function from the hook, with a warning. Errors such as undefined names do that in every hook.
+// only removes the function from the hook, with a warning. A function that is not defined is always only removed.
 enum class hook_veto { all, before_changes, none };
 void bind_hook_veto(hook_veto next); // until the binding stack is unwound
 

@@ -82,7 +82,7 @@ void parseargs(int argc, char** argv);
 void setparams(int m);
 void select_map(int m);
 
-// Restarts the main picture with the bounds of the map and the options.
+// Restarts the main picture with the bounds that the options gave, or else with those of the map.
 void reset_params();
 
 // Saves the settings that the built-in scenes change, or restores them.
