@@ -16,7 +16,6 @@ PATIENCE = int(os.environ.get("PATIENCE", 120))
 
 
 def program(name):
-    """Return the path of a built program."""
     return os.path.join(BIN, name)
 
 

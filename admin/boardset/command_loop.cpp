@@ -118,7 +118,7 @@ private:
         return {};
     }
 
-    // Reports and skips a character that no argument can contain. If it touches another character,
+    // Reports and skips a character that can't start an argument here. If it doesn't stand alone,
     // an argument may be damaged.
     void skip_character()
     {

@@ -9,7 +9,7 @@ enum class argument_style {
     numbers,
     decimal_numbers,
     symbol_and_numbers,
-    word_and_rest, // the second argument is the rest of the line
+    word_and_rest, // the second argument ends only at a tab or the end of the line
     rest           // the whole line is one argument
 };
 
@@ -29,7 +29,8 @@ struct command {
 // Returns nullptr if the word is not a command.
 const command* find_command(const std::string& word);
 
-// Runs a command. If `fault` is not empty, it reports this error instead.
+// Runs a command if the number of arguments is right and `fault`, an error found in them, is empty.
+// Otherwise only reports the error.
 void run_command(const command& wanted, const word_list& arguments, const std::string& fault);
 
 constexpr int any_number = 1000;

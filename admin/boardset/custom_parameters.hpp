@@ -10,7 +10,7 @@
 // Returns how many custom parameters a file has, or -1 on failure.
 int showcustomnum(int index);
 
-// Returns the name of CUSTOM[x], which is the first word of its value. If there is none, reports an
+// Returns the name of CUSTOM[x]: its value up to the first space. If there is no space, reports an
 // error and returns an empty text.
 std::string custom_name(const char* operation, int index, int x, int count);
 

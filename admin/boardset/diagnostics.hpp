@@ -51,8 +51,8 @@ inline int OpGotError = 0;
 
 std::string text(const char* format, ...) FORMATTED(1);
 
-// Replaces bytes that could harm a terminal with escapes like \r or \033. Keeps only tabs and
-// printable ASCII.
+// Makes a text safe to show on a terminal: all bytes except tabs and printable ASCII become escapes
+// like \r or \033.
 std::string visible(const std::string& text);
 
 void open_log(const char* path);

@@ -34,7 +34,6 @@ using namespace slot;
 
 // --- Checks ---
 
-// Reads a whole number. Returns false, with an error, for other text.
 static bool read_argument(const installation& install, int place, const char* name, int& number)
 {
     const std::string& text = install.arguments[place];

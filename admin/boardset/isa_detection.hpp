@@ -4,7 +4,7 @@
 
 #include "values.hpp"
 
-// With "get" and an index in bcfgfiles, lists the boards that the driver of this file finds.
+// With "get" and a file's index in bcfgfiles, lists the boards that the file's driver finds.
 // With "set", an element, and settings, changes the settings of the element's board.
 int isaautodetect(const word_list& arguments);
 

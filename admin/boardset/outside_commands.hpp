@@ -11,7 +11,8 @@ inline std::string cmdoutput;
 // Joins words into a command line that the shell splits into the same words.
 std::string command_line(const std::vector<std::string>& words);
 
-// Runs a command line. Returns its exit status, or -1 if it can't start or a signal ends it.
+// Runs a command line, which must begin with an absolute path, in a shell. Returns the shell's exit
+// status, or -1 if there is none.
 int runcommand(const std::string& command);
 
 // Runs a command line, and gives an error if its exit status is not 0.
@@ -25,7 +26,7 @@ std::string kernel_command(const std::string& name, std::vector<std::string> wor
 // "-p", a result with any of the bits 0x7 means yes. Returns -1 if the command can't run.
 int idcheck(const char* option, const std::string& module);
 
-// Runs "/etc/conf/bin/idconfupdate -f". Returns false, with an error, if it fails.
+// Runs "idconfupdate -f". Returns false, with an error, if it fails.
 bool update_configuration(const char* operation, const char* suffix = "");
 
 std::string shell_quoted(const std::string& word);

@@ -1,5 +1,3 @@
-// The command that removes a board.
-
 #pragma once
 
 #include <string>

@@ -314,7 +314,7 @@ int ResmgrDelInfo(int key)
         return 0;
     }
     word_list names = installed_parameters(custom);
-    // Delete ITYPE only if the installation wrote it: then the backup key has an ITYPE too.
+    // The backup key has an ITYPE only if the installation wrote the board's ITYPE.
     // An ITYPE from the firmware must stay.
     if (is_set(interrupt_type))
         names.push_back("ITYPE");

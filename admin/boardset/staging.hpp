@@ -40,7 +40,7 @@ bool DoExtraDSPStuff(installation& install);
 // Whether the dlpi module is in the link kit.
 bool RealDLPIexists();
 
-// These add a module to the link kit, and its name to modules.
+// These add a module to the link kit, and its name to `modules`.
 bool add_dlpi_module(word_list& modules);
 bool add_net_instance(int number, word_list& modules);
 

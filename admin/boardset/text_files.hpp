@@ -1,5 +1,3 @@
-// Reads and writes the lines of text files.
-
 #pragma once
 
 #include <optional>

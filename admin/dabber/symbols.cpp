@@ -36,7 +36,6 @@ std::uint64_t target_address(const patch_request& request, const object_symbol& 
     return address;
 }
 
-// Returns the symbol that the request names, or null.
 const object_symbol* find_symbol(const object_view& object, const patch_request& request)
 {
     const object_symbol* match = nullptr;

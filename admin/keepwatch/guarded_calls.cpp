@@ -213,7 +213,7 @@ int statsafely(const char* path, struct stat& status)
     return doinchild(operation_lstat, path, &status, sizeof status);
 }
 
-// Replaces each link in the path with its target, which may contain links again.
+// Replaces each link in the path with its target. Links in the targets stay.
 static std::optional<std::string> without_links(const std::string& path)
 {
     std::string result;

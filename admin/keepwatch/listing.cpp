@@ -268,7 +268,6 @@ bool is_selected(char id)
     return false;
 }
 
-// Prints a field if it is selected. Returns whether it is.
 template <typename... Values> bool put_field(char id, const char* format, Values... values)
 {
     if (!is_selected(id))

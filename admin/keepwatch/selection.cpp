@@ -269,9 +269,9 @@ bool is_proc_excl(int pid, int pgrp, uid_t uid, unsigned short& state, unsigned 
     if (flags)
         state = process_selected;
 
-    // If the only selection is by group, process ID or user, exclude a process that does not match.
-    // If there are other selections, keep it, because its files may match them. But with -a, it
-    // must match every one of these three that is given.
+    // With -a, a process must match all given selections by group, process ID and user. Without -a,
+    // it must match only if one of these is the only selection. If there are others, its files may
+    // match them.
     const int wanted = Selflags & process_kinds;
     if (Selflags == select_group || Selflags == select_process || Selflags == select_user)
         return !flags;

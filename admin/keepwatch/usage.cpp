@@ -81,7 +81,7 @@ void print_fields()
             std::fprintf(stderr, "\t %c    %s\n", row.id, row.description);
 }
 
-// Don't add the date or machine of the build: the same source must always give the same program.
+// Don't add the build's date or host name: the same source must always give the same program.
 void print_version()
 {
     std::fprintf(stderr, "%s version information:\n", Pn);

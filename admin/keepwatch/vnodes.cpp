@@ -45,7 +45,7 @@ struct node {
     int kind;
     vfs_record* mount;
     node_values values;
-    kernel::local_socket socket; // valid if has_socket
+    kernel::local_socket socket;
     bool has_socket;
 };
 

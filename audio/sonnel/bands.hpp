@@ -23,7 +23,7 @@ public:
     virtual void take_scalefactors(Ibitstream& stream) = 0;
     // Reads one group of samples.
     virtual void take_samples(Ibitstream& stream) = 0;
-    // Passes the last twelve samples of each channel to the filters.
+    // Passes the twelve samples just read for each channel to the filters.
     virtual void emit_samples(const Outputs& outputs) = 0;
 
     // In a layer I frame, each subband has one row of twelve samples, read one by one. In layer II,

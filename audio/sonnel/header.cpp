@@ -113,7 +113,8 @@ void FrameHeader::find_subbands(int mode_extension)
     low_rate = false;
     if (layer == 2) {
         // The subbands depend on the bitrate of one channel. With two channels, this is half of the
-        // total bitrate: 4 places lower in the table.
+        // total bitrate: 4 places lower in the table. (For 64 kbit/s, it is only 3 places lower,
+        // but the result is the same.)
         const int index = mode == single_channel ? bitrate_index : bitrate_index - 4;
         low_rate = index <= 2;
         if (low_rate)

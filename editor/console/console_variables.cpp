@@ -15,8 +15,8 @@ slot_family console_slot_family;
 static Lisp_Object defaults_root; // protects console_defaults from the collector
 
 // `always_local': each console has its own value of the variable.
-// `follows_default': a console has the default value until the variable is set there. Setting it also sets this bit
-// of the console's local_flags, so a second variable of this kind would need another bit.
+// `follows_default': a console has the default value until the variable is set there. The number 1 is the variable's
+// bit in the console's local_flags, so a second variable of this kind would need another number.
 constexpr Lisp_Object always_local = box_int(-1), follows_default = box_int(1);
 
 constinit console console_local_slot_modes = [] {

@@ -64,7 +64,7 @@ static void read_process_output(process* p)
     } else if (count < 0 && (errno == EAGAIN || errno == EWOULDBLOCK)) {
         // Everything was read.
     } else if (count == 0 && (!is_cons(p->pid) || p->from_descriptors)) {
-        // Only a network connection ends with its output. Stop watching any other process, because its descriptor
+        // The process may still run after its output has ended. Stop watching the output, because its descriptor
         // would be reported as readable again and again.
         unwatch_process_output(p);
         note_process_change();

@@ -36,7 +36,7 @@ struct event {
     record_head head;
     Lisp_Object next; // in its chain, or in the list of deallocated events
     event_type_code type_code;
-    Lisp_Object channel; // a console, frame or device, depending on the type; or nil
+    Lisp_Object channel; // the console, frame or window that it came from, or nil
     uint32_t timestamp;  // milliseconds; 0 for terminals
     union {
         struct {
@@ -134,7 +134,8 @@ bool event_pixel_position(const event* e, int* x, int* y, bool relative_to_windo
 
 // ---- The window system's part
 
-// The window system's name for the type of E, for descriptions; null: not known.
+// Returns the window system's name for the type of E, or null if there is none.
+// The pointer itself is null in an editor built without a window system.
 extern const char* (*magic_event_type_name)(const event* e);
 
 // ---- What the modules of events share

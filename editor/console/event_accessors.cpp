@@ -1,5 +1,3 @@
-// Functions that return the parts of events.
-
 #include "console/console_type.hpp"
 #include "console/event.hpp"
 #include "core/allocate.hpp"
@@ -150,7 +148,7 @@ static Lisp_Object event_modifiers(Lisp_Object object)
 }
 
 // (event-channel EVENT)
-// Return the console or frame that EVENT came from, or nil.
+// Return the console, frame or window that EVENT came from, or nil.
 static Lisp_Object event_channel(Lisp_Object object)
 {
     return as_event(ensure_live_event(object))->channel;

@@ -67,7 +67,7 @@ void apply_focus_change_deferred(Lisp_Object change);
 
 // ---- Waiting (waiting.cpp)
 
-Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay); // returns t if nobody typed
+Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay); // t if the whole time passed
 void wait_until_condition(bool (*predicate)(void* argument), void* argument);
 
 // ---- Descriptors that every event source watches (descriptor_input.cpp)

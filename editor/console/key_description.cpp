@@ -348,7 +348,7 @@ struct where_is_search {
         return found != nil && first_only;
     }
 
-    // Returns true if no more keys are needed.
+    // Returns true if the search can end: a key sequence was found, and one is enough.
     bool search(Lisp_Object object, int modifiers)
     {
         quit_check();

@@ -146,7 +146,7 @@ static keymap* keymap_from_arg(Lisp_Object& argument)
 Lisp_Object keymap_map_parents(Lisp_Object start, Lisp_Object (*function)(keymap* map, void* data),
                                void* data)
 {
-    // Lists of parents that are still to be visited, the innermost first.
+    // Lists of parents that are still to be visited. The list added last comes first.
     Lisp_Object pending = nil;
     Lisp_Object map = start;
     gc_protect guard(pending, map, start);

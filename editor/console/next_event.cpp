@@ -69,8 +69,8 @@ Lisp_Object queue_misc_user_event(Lisp_Object channel, Lisp_Object function, Lis
 }
 
 // (enqueue-eval-event FUNCTION OBJECT)
-// Call FUNCTION with OBJECT when the command loop reads its next event.
-// Return that event.
+// Queue an event that, when handled, calls FUNCTION with OBJECT.
+// Return the event.
 static Lisp_Object enqueue_eval_event(Lisp_Object function, Lisp_Object object)
 {
     return queue_event(event_type_code::eval, nil, function, object);
@@ -288,8 +288,8 @@ Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt)
 }
 
 // (next-command-event &optional EVENT PROMPT)
-// Return the next event that the user caused: a key, a mouse button or a menu choice.
-// Other events are handled meanwhile. The arguments are as in `next-event'.
+// Return the next event that the user caused, such as a key, mouse button or menu choice.
+// Mouse motion and other events are handled meanwhile. The arguments are as in `next-event'.
 Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt)
 {
     if (Lisp_Object c = selected_console_value; prompt == nil && is<console>(c))

@@ -31,7 +31,8 @@ static Lisp_Object take_terminal_back(Lisp_Object)
 // (suspend-quill &optional STUFFSTRING)
 // Stop the editor and return to the shell that it was started from.
 // The functions in `suspend-hook' are called first, those in
-// `suspend-resume-hook' when the editor is continued.
+// `suspend-resume-hook' when the editor is continued. STUFFSTRING, a string or
+// nil, has no effect.
 static Lisp_Object suspend_quill(Lisp_Object string)
 {
     if (string != nil)

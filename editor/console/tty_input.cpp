@@ -21,7 +21,7 @@ using std::string_view;
 constexpr string_view start_sequence = "\033[200~", end_sequence = "\033[201~";
 
 // Milliseconds to wait for the next byte.
-constexpr int short_pause = 50;     // if it was sent together with the last one
+constexpr int short_pause = 50;     // within a letter, or after the end sequence of a pasted text
 constexpr int sequence_pause = 500; // after ESC, which a slow connection may separate from the rest
 constexpr int text_pause = 5000;    // within a pasted text, which may lack its end
 

@@ -25,7 +25,7 @@ static Lisp_Object disable_timeout_unwind(Lisp_Object id)
     return nil;
 }
 
-// During a wait, the quit character signals `quit' and is not queued as input.
+// If this reads the quit character, it sets quit_flag, and the next quit_check() signals `quit'.
 static void read_event(Lisp_Object event)
 {
     notify_process_status_changes();
@@ -75,7 +75,7 @@ Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
     push_unwind_handler(disable_timeout_unwind, box_int(id));
     nested_wait_flag = true;
     Lisp_Object result = nil;
-    // Not only typed keys queue commands: a request to close a window does too.
+    // A request to close a window also ends the wait, because it queues a command event.
     while (!command_event_is_queued()) {
         redisplay_when_idle(nodisplay);
         if (!timeout_pending_p(id, false)) {

@@ -72,7 +72,7 @@ void resize_string_data(lisp_string& string, int position, int delta);
 // ---- Records with an lcrecord_head
 
 lcrecord_head* new_lcrecord(size_t size, const record_type_pair& type);
-template <class T> T* new_lcrecord_of() // zero after its header
+template <class T> T* new_lcrecord_of()
 {
     T* record = reinterpret_cast<T*>(new_lcrecord(sizeof(T), T::type));
     std::memset(reinterpret_cast<char*>(record) + sizeof(lcrecord_head), 0,

@@ -1,4 +1,4 @@
-// How code that holds Lisp values protects them from the collector, and how it controls collections.
+// Protecting Lisp values from the collector, and starting or preventing collections.
 //
 // Collections start only in the evaluator, the byte-code interpreter, `garbage-collect', `sort' and
 // `primitive-undo', and before a dump or restart. They mark objects and never move them. A native function that

@@ -115,7 +115,7 @@ struct dump_layout {
     int bss_index;
     const Elf64_Phdr* data_segment;
     uint64_t end;         // address of the end of the data in the new file
-    uint64_t data_offset; // file offset of the new section
+    uint64_t data_offset; // file offset of the added section, which holds .bss up to `end`
     uint64_t old_tail;    // offset of the tail: what follows the data segment in the old file
     uint64_t growth;      // how far the tail moves
 

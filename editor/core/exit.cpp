@@ -211,7 +211,7 @@ void end_if_signalled()
 void fatal_signal_handler(int signal_number)
 {
     // The shell and the terminal may each send a hang-up. The second one must not interrupt the auto-saving below,
-    // so ending_signal_handler() ignores it at first.
+    // so ending_signal_handler() ignores further signals for a few seconds.
     if (signal_number == ending_signal) {
         clock_gettime(CLOCK_MONOTONIC, &ending_signal_time);
         install_signal_handler(signal_number, ending_signal_handler);

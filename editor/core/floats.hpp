@@ -1,4 +1,3 @@
-// Converting numbers to doubles, and doubles to integers.
 #pragma once
 
 #include "core/object.hpp"

@@ -138,7 +138,8 @@ bool is_frame(Lisp_Object x);
 frame* resolve_frame_arg(Lisp_Object frame_or_nil); // nil: the selected one; signals if it is dead
 frame* selected_frame_or_error();
 void for_each_frame(void (*function)(frame* f, void* data), void* data);
-// The frame's list of (NAME . BUFFER) for all live buffers, the most recently used there first.
+// The frame's list of (NAME . BUFFER) for all live buffers. It begins with the buffer most recently
+// used in the frame.
 Lisp_Object& frame_buffer_list(frame* f);
 Lisp_Object frame_buffer_predicate(frame* f);
 Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frame, Lisp_Object devices);

@@ -24,7 +24,7 @@ Lisp_Object kill_quill(Lisp_Object status);
 void prepare_for_exit(int signal_number, Lisp_Object message, bool has_saved = false);
 void fatal_signal_handler(int signal_number);  // ends the program at once
 void ending_signal_handler(int signal_number); // ends it at the next quit check
-void prepare_ending_signals();                 // at every start
+void prepare_ending_signals();                 // call before installing ending_signal_handler
 void end_if_signalled();
 
 using start_up_step = void (*)();

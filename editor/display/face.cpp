@@ -432,7 +432,7 @@ static bool validate_face_name(Lisp_Object, Lisp_Object value, errb_mode errb)
     return false;
 }
 
-// WHOLE is (face name NAME).
+// WHOLE should be (face name NAME).
 static bool validate_face_structure(Lisp_Object whole, errb_mode errb)
 {
     Lisp_Object data = cdr(whole);

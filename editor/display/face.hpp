@@ -55,10 +55,10 @@ struct face_cache_element {
     Lisp_Object fg_color, bg_color, font_inst, display_table_instance, bg_pixmap_instance;
     Dynarr<int> merged_indices; // of the merged elements, highest priority first
     uint16_t specified_bits;    // the properties that the face itself specifies (property_bit)
-    uint8_t attribute_bits;     // bits of face_attribute
-    bool changed;               // since the window was last drawn
-    bool updated;               // looked up in this pass of redisplay
-    bool font_current;          // the font was looked up in this pass of redisplay
+    uint8_t attribute_bits;
+    bool changed;      // since the window was last drawn
+    bool updated;      // looked up in this pass of redisplay
+    bool font_current; // the font was looked up in this pass of redisplay
 
     bool has(face_attribute attribute) const { return attribute_bits & attribute; }
     // The colours to draw with on window systems. Terminals reverse colours themselves.

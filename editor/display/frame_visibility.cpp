@@ -185,7 +185,7 @@ static Lisp_Object mouse_pixel_position(Lisp_Object device)
 
 // (mouse-position &optional DEVICE)
 // Return the position of the mouse, in characters from the corner of its window: (WINDOW X . Y).
-// Values that are not known are nil.
+// Where the window shows no text, X and Y are in pixels. Values that are not known are nil.
 static Lisp_Object mouse_position(Lisp_Object device)
 {
     mouse_place place = ask_for_mouse(device);

@@ -45,7 +45,7 @@ int image_specifier_mask(Lisp_Object x)
     return mask == nil ? any_image_type : unbox_int(mask);
 }
 
-// Convert an instantiator to its canonical form when it is added, once for each console type.
+// When an instantiator is added, convert it to its canonical form for each console type that its tags allow.
 static Lisp_Object going_to_add_image(Lisp_Object x, Lisp_Object, Lisp_Object tag_set,
                                       Lisp_Object instantiator)
 {
@@ -118,7 +118,6 @@ static uint32_t hash_glyph(Lisp_Object x, int depth)
            hash_object_for_equal(as<glyph>(x)->face, depth + 1);
 }
 
-// Return the specifier that PROPERTY names, or nil for all other properties.
 static Lisp_Object property_specifier(Lisp_Object x, Lisp_Object property)
 {
     const glyph* g = as<glyph>(x);
@@ -396,7 +395,7 @@ constinit forwarded_variable late_glyph_variables[] = {
     {"truncation-glyph", built_in_glyphs[int(built_in_glyph::truncation)]},
     // The glyph at the end of a line that continues on the next screen line.
     {"continuation-glyph", built_in_glyphs[int(built_in_glyph::continuation)]},
-    // The picture on the startup screen.
+    // The glyph with the editor's logo. The editor itself does not show it.
     {"tessel-logo", tessel_logo},
 };
 

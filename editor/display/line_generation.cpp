@@ -294,8 +294,8 @@ static const unsigned char* plain_bytes(const text_line& t)
     return plain;
 }
 
-// Add a run of plain characters: those that are contiguous in memory, have the same face, and fit.
-// This loop handles nearly all text.
+// Add a run of characters that are shown unchanged, lie next to each other in memory, have the same
+// face, and fit. Nearly all text is added here.
 static void add_plain_run(text_line& t)
 {
     line_writer& s = t.s;

@@ -227,7 +227,7 @@ bool append_built_in_glyph(line_writer& s, built_in_glyph which, bool cursor_all
     return append_measured_glyph(s, entry.glyph, nil, entry.width, cursor_allowed);
 }
 
-// Add the glyph that stands for text scrolled off the left edge. If the cursor is in that text, the glyph shows it.
+// Add the glyph that stands for text scrolled off the left edge. A cursor in that text is shown on the glyph.
 void append_scroll_glyph(line_writer& s, int end)
 {
     int position = s.position, end_position = s.end_position;

@@ -298,7 +298,8 @@ static void record_what_is_drawn(const window_refresh& r)
     w->seen_text_end = r.b->text->end_char;
     place_marker(w->seen_start_mark, box_int(r.start), w->shown_buffer, false);
     place_marker(w->seen_point_mark, box_int(r.point), w->shown_buffer, false);
-    // Narrowing limits r.point. Other windows keep their old point, and return to it after widening.
+    // Store r.point only for the selected window: narrowing limits it, but the other windows return to their old
+    // point after widening.
     if (r.selected)
         place_marker(w->point_marks[CURRENT_LINES], box_int(r.point), w->shown_buffer, false);
 }

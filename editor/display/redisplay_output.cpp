@@ -363,7 +363,8 @@ static void draw_desired_line(window* w, int index)
 
 // ---- Beside the windows
 
-// Clear a strip above or below W, up to the frame's edges or its toolbars.
+// Clear HEIGHT rows of pixels from TOP, as wide as W. If W touches the frame's left or right edge, also
+// clear the space beside W there.
 static void clear_strip(window* w, int top, int height)
 {
     frame* f = frame_of(w);

@@ -333,8 +333,8 @@ bool some_instantiator(Lisp_Object x, bool (*predicate)(Lisp_Object, Lisp_Object
 // If DEST is nil, make a new specifier. LOCALE, TAG-SET and EXACT-P select what
 // to copy, as for `remove-specifier'. HOW-TO-ADD says what happens to the old
 // specifications of DEST, as for `add-spec-to-specifier'. If HOW-TO-ADD is nil,
-// remove those of each locale that is copied. If LOCALE is nil or a type of
-// locales, also remove those of the other locales of the same type.
+// remove those of each locale that is copied and, if LOCALE is nil or a type of
+// locales, also those of the other locales of the same type.
 Lisp_Object copy_specifier(Lisp_Object x, Lisp_Object destination, Lisp_Object locale,
                            Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {

@@ -244,7 +244,7 @@ static Lisp_Object specifier_type(Lisp_Object x)
 }
 
 // (specifier-fallback SPECIFIER)
-// Return a copy of the fallback of SPECIFIER: another specifier or an instantiator list.
+// Return the fallback of SPECIFIER: another specifier, a copy of an instantiator list, or nil.
 static Lisp_Object specifier_fallback(Lisp_Object x)
 {
     return copy_tree(specifier_argument(x)->fallback_value, t);

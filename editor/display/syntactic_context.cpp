@@ -29,7 +29,9 @@ enum class delimiter { none, starter_begun, starter_complete, ender_begun };
 struct syntax_scan_state {
     int region_start; // a position outside of strings, comments and parentheses
     int scanned_to;
-    int region_end; // end of the expression at region_start; below region_start: unknown
+    // Also a position outside of strings, comments and parentheses, or the end of the text.
+    // Below region_start: unknown.
+    int region_end;
     struct buffer* buffer;
     text_context context;
     delimiter delimiter_seen;

@@ -322,7 +322,7 @@ Lisp_Object select_window(Lisp_Object window)
     select_frame_record(w->owner_frame);
     record_buffer(w->shown_buffer);
     set_buffer(w->shown_buffer);
-    // The selected window's point is that of its buffer.
+    // While a window is selected, its point is kept in its buffer.
     buffer* b = current_buffer_record;
     move_buffer_point(b, window_point_position(w));
     mark_window_for_regeneration(w);

@@ -170,7 +170,8 @@ struct window_walk {
     bool minibuffers, dedicated_too;
     Lisp_Object all_frames;
     Lisp_Object best = nil;
-    Lisp_Object next = nil, last = nil; // last: nil once there is nothing left to visit
+    // `last' is the last window to visit, or nil if leave_frame() skipped it.
+    Lisp_Object next = nil, last = nil;
     int count = 0;
 
     Lisp_Object after(Lisp_Object window) const

@@ -23,7 +23,7 @@
       (cond (answer (car answer))
             ((eq (car reason) 'error) (throw 'debugger nil))
             (t (setq debug-on-next-call debugger-stepping)
-               ;; Not `cadr': the debugger would stop at that call. `car' and `cdr' are byte-code instructions.
+               ;; From here on, use only byte-code instructions such as `car': the debugger would stop at a call.
                (if (eq (car reason) 'exit) (car (cdr reason))))))))
 
 (defun debugger-edit (reason)

@@ -1,7 +1,7 @@
 ;;; messages.el --- messages and warnings
 
 ;; This is the first file of the library, so `display-warning' and `message' use no other file. Native code calls most
-;; of these functions. In batch mode, messages are lines on standard error, and `print' writes to standard output.
+;; functions of this file. In batch mode, messages are lines on standard error, and `print' writes to standard output.
 
 (defmacro change-hooks ()
   "Return a list of the hooks that run when text changes."

@@ -71,7 +71,7 @@ static Lisp_Object eval_form_in_buffer(buffer* b, Lisp_Object form)
 
 struct trapped_call {
     const char* warning_text;
-    Lisp_Object hook = nil; // a hook variable to set to nil after an error, or nil
+    Lisp_Object hook = nil; // the hook variable to clear after an error; nil: none
     bool allow_quit = false;
 };
 
@@ -357,7 +357,7 @@ void watch_for_endless_hook(Lisp_Object hook)
     push_unwind_handler(end_watch, hook);
 }
 
-// The errors after which a function is removed from its hook, as handlers for call_with_handlers().
+// Handlers for call_with_handlers(): the errors after which a function is removed from its hook.
 static Lisp_Object mistakes;
 
 Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* args, hook_mode mode, bool any_error)

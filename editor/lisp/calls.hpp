@@ -31,7 +31,7 @@ inline Lisp_Object call_lisp_3(Lisp_Object f, Lisp_Object a, Lisp_Object b, Lisp
     return call_lisp(f, a, b, c);
 }
 
-Lisp_Object prefix_numeric_value(Lisp_Object raw); // of a raw prefix argument
+Lisp_Object prefix_numeric_value(Lisp_Object raw);
 Lisp_Object apply_to_list(Lisp_Object function, Lisp_Object arguments);
 
 // An unwind handler: makes the buffer current again unless it was killed.

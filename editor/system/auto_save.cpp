@@ -211,7 +211,6 @@ static bool was_auto_saved(const buffer* b)
     return b->text->save_count < b->autosave_modify_count;
 }
 
-// Writes TEXT to the file at PATH, or deletes the file if TEXT is empty.
 static void write_or_remove(const std::string& path, const std::string& text)
 {
     if (text.empty()) {

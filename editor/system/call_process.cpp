@@ -169,7 +169,7 @@ static Lisp_Object call_process_internal(int count, Lisp_Object* arguments)
     if (input < 0)
         signal_file_error_errno("Opening process input file",
                                 list_of_one(string_from_external_text(input_name)));
-    if (input_is_temporary) { // at once, because the editor may be killed later
+    if (input_is_temporary) { // delete it now: the editor may be killed later
         unlink(input_name);
         rmdir(name_text(input_directory));
     }

@@ -223,7 +223,7 @@ int take_turn(const char* path)
     free(resolved);
     directory.resize(directory.rfind('/') + 1);
     owned_descriptor turn(os_open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    // If this fails, the file is saved without the lock.
+    // If others keep the directory locked, the file is saved anyway.
     claim_in_turn(2, [&] { return flock(turn, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; });
     return turn.release();
 }

@@ -198,8 +198,8 @@ static bool can_be_replaced(const char* path, const char* file)
     struct stat old, moved;
     if (lstat(path, &old) != 0)
         return true;
-    // If a directory is mounted twice, PATH and FILE may be the same file. If a copy replaced it, `rename-file' would
-    // then delete that copy. So return false: then `copy-file' signals an error.
+    // If a directory is mounted twice, PATH and FILE may be the same file. Then `rename-file' would delete the copy
+    // together with FILE. So return false: then `copy-file' signals an error.
     if (lstat(file, &moved) != 0 || (old.st_dev == moved.st_dev && old.st_ino == moved.st_ino))
         return false;
     return S_ISLNK(old.st_mode) || (S_ISREG(old.st_mode) && !is_mount_point(path));

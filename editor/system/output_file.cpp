@@ -389,7 +389,7 @@ bool output_file::take_name()
     return false;
 }
 
-// Whether others have saved the file since it was opened. On a busy disk, writing may take many seconds.
+// Whether others have saved the file since it was opened. On a busy disk, they may have many seconds for that.
 // Don't compare inode numbers or fractions of seconds: on some file systems, they change by themselves.
 bool output_file::others_changed_old_text()
 {

@@ -1,4 +1,4 @@
-// A file that gets a new text, and keeps its old one until the new one is complete.
+// A file that gets a new text, and if possible keeps its old one until the new one is complete.
 #pragma once
 
 #include "system/files.hpp"

@@ -41,7 +41,7 @@ extern constinit struct process_symbols {
 Lisp_Object get_process(Lisp_Object name);
 Lisp_Object get_buffer_process(Lisp_Object buffer_or_name);
 process* resolve_process_arg(Lisp_Object process_or_name); // nil: the current buffer's
-Lisp_Object descriptor_process(int infd);                  // nil: none
+Lisp_Object descriptor_process(int infd);                  // returns nil if there is none
 inline bool network_process_p(const process* p)
 {
     return is_cons(p->pid);

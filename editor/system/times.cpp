@@ -105,8 +105,8 @@ static Lisp_Object current_process_time()
 //   %H hour, %k with a blank for a leading zero, %I and %l on a 12-hour clock, %p AM or PM;  %M minute, %S second;
 //   %Z time zone, %s seconds since 1970;  %n newline, %t tab, %% percent sign;
 //   %D and %x are %m/%d/%y, %R is %H:%M, %T and %X are %H:%M:%S, %r is %I:%M:%S %p, %c is %a %b %d %H:%M:%S %Z %Y.
-// Numbers are padded with zeros; with `_' after the %, with blanks; with `-',
-// not at all.
+// Numbers are padded with zeros. After the %, `_' means padding with blanks, and
+// `-' means no padding.
 static Lisp_Object format_time_string(Lisp_Object format, Lisp_Object time)
 {
     check_string(format);

@@ -334,7 +334,7 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
         signal_writing_failed(filename, ESTALE);
     open_output(output, filename, append != nil, visiting, lock_name);
     errno = 0;
-    // Files that programs write without a message are mostly temporary, and need not be forced to the disk.
+    // If VISIT only suppresses the message, the file is usually temporary, and need not be forced to the disk.
     bool forced = !auto_saving_in_progress && (visiting || visit == nil);
     bool written = write_text(output, text) && output.finish(forced);
     int reason = errno;

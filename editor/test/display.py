@@ -95,7 +95,6 @@ class Display(VirtualDisplay):
     # ---- The window manager
 
     def top_level(self, window):
-        """Return the top-level window that contains WINDOW."""
         root, parent, children, count = c_ulong(), c_ulong(), POINTER(c_ulong)(), c_uint()
         while True:
             self.XQueryTree(self.display, window, byref(root), byref(parent), byref(children), byref(count))

@@ -1,4 +1,4 @@
-;; Faces, colours, fonts, images and glyphs on the console of batch mode, standard output.
+;; Faces, colours, fonts, images and glyphs in batch mode, where the console is standard output.
 
 (defun problem (form) (condition-case error (eval form) (t error)))
 

@@ -135,7 +135,6 @@ class Screen:
         return "".join(character for character, _ in self.cells[row][:self.ends[row]])
 
     def text(self):
-        """The lines of the screen, without blank ones at the end."""
         return "\n".join(self.line(row) for row in range(self.rows)).rstrip("\n")
 
 

@@ -48,7 +48,8 @@ class SessionTest(FolderTest):
             return file.read()
 
     def wait_for_end(self):
-        self.terminal.screen.show = lambda character: None  # it would reject some characters of a backtrace
+        # Screen.show() would reject some characters of a backtrace.
+        self.terminal.screen.show = lambda character: None
         while self.terminal.read(PATIENCE):
             pass
         self.terminal.ended = True

@@ -454,7 +454,7 @@ class Session(SessionTest):
         os.mkdir(self.path("gone"))
         self.start(self.path("gone/text"))
         os.rmdir(self.path("gone"))
-        # All keys arrive at once, as on a slow connection.
+        # All keys arrive together, as they can on a slow connection.
         self.type("a C-n b C-x C-s c", "abc\n")
         self.type("C-x C-z d", "C-x C-z is undefined")
         self.type("C-x é", " is undefined")

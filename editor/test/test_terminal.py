@@ -11,7 +11,7 @@ from screen import Terminal
 from session import keys
 
 # A terminal that can do little: it cannot clear lines, its reverse video takes up room, and it scrolls when its last
-# cell is written. Some of its keys send the beginning of what other keys send on other terminals.
+# cell is written. Its F42 key sends ESC [ [, which begins what F1 to F5 send on some terminals.
 POOR = r"""poor|a poor terminal, am, cols#40, lines#9, xmc#1, cup=\E[%i%p1%d;%p2%dH, clear=\E[H\E[J,
  smso=\E[7m, rmso=\E[27m, bold=\E[1m, sgr0=\E[m, kf0=\EX, khome=\EH, kich1=\EI, kf42=\E[[,"""
 

@@ -8,7 +8,7 @@ from test_x_display import OnDisplay
 
 WHITE, BLACK, RED, GREEN, BLUE = 0xffffff, 0, 0xff0000, 0xff00, 0xff
 
-# A frame that shows only text, from its corner on.
+# Removes what is above and beside the text, so that the text begins in the frame's corner.
 PLAIN = r"""
 (let ((inhibit-read-only t))
   (set-specifier default-toolbar-visible-p nil)

@@ -1,5 +1,3 @@
-;; Text properties.
-
 (defun runs (property &optional object)
   "Return the runs of text with PROPERTY, as (START END VALUE)."
   (let (found)

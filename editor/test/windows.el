@@ -365,7 +365,7 @@
                  (progn (split-window) (frame-tree))
                  window-min-height))))
 
-;; The frame becomes too low for the selected window, and too narrow for two columns.
+;; The frame becomes too low for the selected window, and too narrow for two windows side by side.
 (check "a configuration restores the selected window even without room for it"
        t
        (on-frame 20

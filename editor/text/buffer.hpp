@@ -37,8 +37,8 @@ struct buffer : lcrecord_head, buffer_slots {
     buffer_text_store own_text;
     buffer_text_store* text;
     int32_t point_byte, point_char;
-    int32_t begv_byte, begv_char; // the accessible region
-    int32_t zv_byte, zv_char;
+    int32_t begv_byte, begv_char; // the start of the accessible region
+    int32_t zv_byte, zv_char;     // the end of the accessible region
     int32_t extent_change_count;
     int32_t local_flags;        // the bits of the slots that have a local value
     int32_t unchanged_at_start; // characters unchanged since the last redisplay; -1: all

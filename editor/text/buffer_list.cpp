@@ -595,7 +595,7 @@ constinit forwarded_variable buffer_list_variables[] = {
     // *Non-nil means that `get-file-buffer' accepts any name of a buffer's file.
     // It then follows symbolic links before it compares names.
     {"find-file-compare-truenames", compare_truenames},
-    // *Non-nil means that a buffer's file name is stored without symbolic links.
+    // *Non-nil means that `get-file-buffer' follows symbolic links in its argument.
     {"find-file-use-truenames", use_truenames},
 };
 

@@ -301,8 +301,8 @@ static Lisp_Object buffer_local_variables(Lisp_Object buffer)
 
 // ---- Start-up
 
-static Lisp_Object default_template,
-    slot_symbols; // roots that protect the templates from the collector
+// These roots protect buffer_default_template and buffer_slot_symbols from the collector.
+static Lisp_Object default_template, slot_symbols;
 
 static buffer* new_template(Lisp_Object* root)
 {

@@ -295,7 +295,6 @@ static void lock_visited_file(buffer* b, int* start, int* end)
 bool announce_change(buffer* b, int* start, int* end, bool lock)
 {
     check_buffer_modifiable(b, *start, *end);
-    // The first change locks the visited file.
     if (lock && b->live() && b->file_name != nil && !is_modified(b) && b->file_truename != nil)
         lock_visited_file(b, start, end);
     if (!b->live())

@@ -34,7 +34,8 @@ static int common_length(const buffer* first, int first_from, const buffer* seco
 
 // (compare-buffer-substrings BUFFER1 START1 END1 BUFFER2 START2 END2)
 // Compare two parts of buffers.
-// nil means the current buffer, or the start or end of its accessible region.
+// If a buffer is nil, use the current one. If a start or end is nil, use the
+// start or end of its buffer's accessible region.
 // Return 0 if they are equal. Otherwise return the number of the first character
 // that differs, counting from 1, as a negative number if the first part is less.
 // Ignore case if `case-fold-search' is non-nil in the current buffer.

@@ -167,8 +167,8 @@ void free_buffer_extents(buffer* b)
     }
 }
 
-// Frees a string's stack of extents (see below); the next query builds it anew. The collector calls this for each
-// string that it marks.
+// X is the first element of a string's property list. If X holds the string's extents, this frees their stack (see
+// below), and the next query builds it anew. The collector calls this when it marks a string.
 void forget_extent_stack(Lisp_Object x)
 {
     Lisp_Object unmarked = {x.word & ~mark_bit};
@@ -180,8 +180,8 @@ void forget_extent_stack(Lisp_Object x)
 
 // ---- The stack
 
-// The stack holds the extents at one place. A short move adds and removes single extents. A move that passes more
-// starts or ends than this builds the stack anew.
+// The stack holds the extents at one place. When it moves to another place, single extents are added and removed. But
+// if more than this many extents start or end between the two places, the stack is built anew.
 constexpr int most_to_pass = 500;
 
 static void find_covering(const extent_order& starts, int place, extent_order_list& covering)

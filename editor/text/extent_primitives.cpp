@@ -163,7 +163,7 @@ static void change_parent(extent* e, extent* parent)
 }
 
 // (set-extent-parent EXTENT PARENT)
-// Make PARENT the parent of EXTENT, so that EXTENT shares its properties.
+// Make PARENT the parent of EXTENT, so that EXTENT shares PARENT's properties.
 // Changing EXTENT's properties then changes PARENT. If PARENT is nil, EXTENT
 // has its own properties again.
 static Lisp_Object set_extent_parent(Lisp_Object extent, Lisp_Object parent)

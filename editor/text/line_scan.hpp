@@ -1,4 +1,3 @@
-// Finding the COUNT-th occurrence of a character, usually a newline.
 #pragma once
 
 #include "core/object.hpp"

@@ -109,8 +109,8 @@ static Lisp_Object position_to_lisp(int position)
 // (match-data)
 // Return a list of the positions that the last search matched.
 // These are the start and end of the match, then those of each parenthesized
-// expression, or two nils for one that did not match. After a search in a buffer,
-// the positions are markers.
+// expression, or two nils for one that did not match. Nils at the end of the list
+// are left out. After a search in a buffer, the positions are markers.
 static Lisp_Object match_data()
 {
     if (last_searched_object == nil)

@@ -148,7 +148,6 @@ static Lisp_Object point_max_marker(Lisp_Object buffer)
 
 // ---- Characters at a position
 
-// Returns -1 if the character is not accessible.
 static int byte_at(const buffer* b, int position)
 {
     return b->begv_char <= position && position < b->zv_char ? text_byte(b, position) : -1;

@@ -1,7 +1,8 @@
 // The byte programs for regular expressions. The compiler writes them; the search, the matcher and
 // the analysis read them.
 //
-// With whole_letters, an instruction for one byte takes one character, and literals contain only ASCII.
+// If a pattern's whole_letters is set, instructions that match one byte match one character instead, and
+// literals contain only ASCII.
 #pragma once
 
 #include "text/syntax.hpp"

@@ -207,7 +207,7 @@ static Lisp_Object replace_match(Lisp_Object new_text, Lisp_Object fixed_case, L
     std::vector<case_escape> case_escapes;
     if (literal == nil)
         text = expand_escapes(new_text, match, case_escapes);
-    if (!match.b->live()) // copying text may have killed it
+    if (!match.b->live()) // copying a group may have run Lisp that killed it
         return nil;
     if (action == case_action::all_caps)
         text = upcase(text, buffer);

@@ -29,7 +29,7 @@ void late_setup_buffer();
 void startup_buffer();  // at every start
 void startup_letters(); // at every start
 
-// Called by these steps.
+// The functions above call these.
 void define_buffer_list_primitives();
 void define_buffer_list_variables();
 void define_buffer_slot_primitives();

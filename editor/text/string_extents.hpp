@@ -13,8 +13,8 @@ void copy_substring_extents(Lisp_Object target, Lisp_Object source, int offset, 
                             int length);
 void adjust_string_extents(Lisp_Object string, int position, int new_size, int delta);
 
-// These copy duplicable extents with text between buffers and strings. They run Lisp if an extent has a
-// function that decides whether it is copied.
+// After text was copied between a buffer and a string, these copy its duplicable extents. They may run Lisp: an
+// extent can have a function that decides whether it is copied.
 void add_buffer_extents_to_string(Lisp_Object string, buffer* b, int start, int length);
 void add_string_extents_to_buffer(Lisp_Object string, buffer* b, int position, int length,
                                   int offset);

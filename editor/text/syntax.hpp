@@ -71,8 +71,8 @@ inline syntax_entry syntax_of(Lisp_Object table, unsigned char character)
                : entry;
 }
 
-// A letter outside ASCII has the syntax of its first byte. But if that byte is part of a word, signs such as
-// quotation marks and dashes are punctuation.
+// A character outside ASCII has the syntax of its first byte. But signs such as quotation marks and dashes are
+// punctuation if that byte has the syntax of a word.
 inline syntax_entry syntax_of(Lisp_Object table, char32_t code)
 {
     syntax_entry entry = syntax_of(table, first_byte(code));
@@ -80,7 +80,7 @@ inline syntax_entry syntax_of(Lisp_Object table, char32_t code)
                                             : entry;
 }
 
-// An apostrophe belongs to a word if letters precede and follow it, as in l’été.
+// An apostrophe after a letter continues the word, as in l’été.
 constexpr char32_t apostrophe = 0x2019;
 inline bool continues_word(Lisp_Object table, char32_t code, bool in_word)
 {

@@ -106,5 +106,5 @@ struct placed_item {
 std::vector<placed_item> menu_pane_items(Widget w, int pane);
 
 void draw_menu_pane(Widget w, int pane);
-// Draw the item. It is highlighted if it is enabled and in the chain.
+// Draw the item. It is highlighted if it is enabled and in menu_state::chain.
 void draw_menu_item(Widget w, int pane, const placed_item& item);

@@ -1,4 +1,4 @@
-// The part of the widget library that uses Motif's widgets: dialog boxes, and the keyboard focus.
+// The part of the widget library that uses Motif. It makes dialog boxes, and sets the keyboard focus.
 #pragma once
 
 #include "widgets/widget_library.hpp"

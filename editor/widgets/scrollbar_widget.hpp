@@ -5,7 +5,6 @@
 
 extern WidgetClass xzw_scrollbar_class;
 
-// The call data of the callbacks. It has the same layout as for Motif's scrollbars.
 enum class xzw_scrollbar_reason : int {
     value_changed = 2,
     increment,
@@ -16,6 +15,7 @@ enum class xzw_scrollbar_reason : int {
     to_bottom,
     drag,
 };
+// The call data of the callbacks. It has the same layout as for Motif's scrollbars.
 struct xzw_scrollbar_call_data {
     xzw_scrollbar_reason reason;
     XEvent* event;

@@ -136,7 +136,7 @@ static void scrollbar_used(Widget widget, XtPointer closure, XtPointer call_data
     entry->pre_activate(widget, entry->id, &event);
 }
 
-enum { vertical = 1, horizontal = 2 }; // orientations of the widget
+enum { vertical = 1, horizontal = 2 }; // values of the widget's resource "orientation"
 
 static Widget create_scrollbar(wlib_instance* instance, int orientation)
 {

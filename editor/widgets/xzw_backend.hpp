@@ -15,7 +15,6 @@ void xzw_update_one_widget(wlib_instance* instance, Widget widget, wlib_value* i
 void xzw_popup_menu(Widget widget, XEvent* event);
 void xzw_destroy_instance(wlib_instance* instance);
 
-// The call data of a scrollbar's pre-activate callback.
 enum class wlib_scroll_action : int {
     line_back,
     line_forward,
@@ -26,6 +25,7 @@ enum class wlib_scroll_action : int {
     to_start,
     to_end,
 };
+// The call data of a scrollbar's pre-activate callback.
 struct wlib_scroll_event {
     wlib_scroll_action action;
     int position;

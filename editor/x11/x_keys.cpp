@@ -165,7 +165,7 @@ template <class... Argument> static void warn(const char* format, const Argument
     queue_warning_formatted(symbols.key_mapping, shared.warning, format, arguments...);
 }
 
-// The editor's modifiers that a server can assign to Mod1 to Mod5.
+// The modifiers that the editor looks for among Mod1 to Mod5.
 enum named_modifier { meta, super_, hyper, alt, mode_switch, named_modifiers };
 
 struct modifier_search {

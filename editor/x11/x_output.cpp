@@ -1,4 +1,4 @@
-// Draws text on X displays, one request for each run of a face, and the text cursor.
+// Draws text and the text cursor on X displays. Consecutive text in one face is drawn together.
 
 #include "x11/x_output.hpp"
 
@@ -270,7 +270,7 @@ static void draw_attributes(const line_painter& p, const face_cache_element& fac
     }
 }
 
-// Draw the part of TEXT from START to END. The background is painted as high as the font.
+// Draw the part of TEXT between the x coordinates START and END. The background is painted as high as the font.
 void line_painter::draw_string(const x_text& text, const face_cache_element& colors, int start,
                                int end, bool background) const
 {

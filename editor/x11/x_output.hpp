@@ -84,7 +84,6 @@ void x_bevel_shadow_colors(frame* f, unsigned long* top, unsigned long* bottom,
 
 constexpr int x_divider_pixels = 7, x_eol_cursor_pixels = 5;
 
-// Fill with the background of a face of the window.
 void x_fill_background(window* w, int face_index, int x, int y, int width, int height);
 void x_clear_rectangle(Lisp_Object window_or_frame, int face_index, int x, int y, int width,
                        int height);

@@ -10,7 +10,7 @@ extern const char* const x_fallback_resources[]; // defaults of the editor; ends
 std::string sanitize_resource_name(const char* name); // replaces invalid characters
 void x_check_geometry_resource(Display* display);     // signals an error if "*geometry" is set
 
-// The prefixes of the names and classes of X resources for a locale: a buffer, a frame, a device or `global'.
+// The X resources for a buffer, a frame, a device or `global' have names and classes with these prefixes.
 struct x_resource_path {
     Display* display; // null if there is no X device
     std::string names, classes;

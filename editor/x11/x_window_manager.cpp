@@ -96,8 +96,8 @@ static void set_text_property(const frame* f, Atom name, Atom type, const std::s
                     reinterpret_cast<const unsigned char*>(text.data()), int(text.size()));
 }
 
-// Set both properties for a text, one in Latin-1 and one in UTF-8. The shell has set only the
-// first, without converting the text.
+// The shell has set the Latin-1 property of a text, but without converting the text. In a UTF-8
+// locale, set this property again, and also the one in UTF-8. In other locales, delete the latter.
 static void publish_shell_text(const frame* f, const shell_text& which)
 {
     const x_device_data* device = x_data(device_of(f));

@@ -11,6 +11,6 @@ void StartSegments(const XButtonEvent& event);
 void TrackSegments(const XMotionEvent& event);
 void EndSegments();
 
-// Call this after changing the part of the plane that a window shows. Restarts the main picture if
-// the window shows the same part as that picture. Otherwise, clears the window.
+// Call this after changing the part of the plane that a window shows. If that part is main_area,
+// restarts the main picture. Otherwise, clears the window.
 void show_other_part(plot_window& window);

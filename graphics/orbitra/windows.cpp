@@ -284,9 +284,9 @@ void resize(plot_window& window)
 {
     XWindowAttributes now;
     XGetWindowAttributes(dpy, window.id, &now);
-    // If one window of the main picture gets a new size, resize_main() gives the others this size,
-    // too. The window manager may refuse that, and a window keeps its old size. Ignore this, except
-    // for the main window. Otherwise, the windows would resize each other forever.
+    // resize_main() gives all windows of the main picture the same size. If the window manager
+    // refuses to resize a window, the window reports its old size again. Such a report counts only
+    // if it is from the main window: otherwise, the windows would resize each other forever.
     const bool same = now.width == window.width && now.height == window.height;
     window.width = now.width;
     window.height = now.height;

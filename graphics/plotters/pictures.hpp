@@ -7,7 +7,7 @@
 
 class picture {
 public:
-    Window window = None; // shows the picture
+    Window window = None;
     int width = 0, height = 0;
     Pixmap copy = None;    // looks like the window
     Pixmap numbers = None; // the colour number of each pixel; None: `copy` contains these numbers

@@ -17,7 +17,7 @@ inline int run = 1; // the picture is being computed
 
 inline picture pixmap;
 
-void setupmem(); // allocates pictures of the current size; ends the program on failure
+void setupmem(); // allocates the exponents for the current size; ends the program on failure
 inline bool complete()
 {
     return frames[frame].expind >= width * height;

@@ -108,7 +108,8 @@ struct nbp_tuple {
     uint8_t enumerator = 0;
 };
 
-// Reads the address, and prints the name: "object:type@zone". Returns false if the name is damaged.
+// Reads the address, and prints the name: "object:type@zone". Returns false if the tuple is
+// damaged or cut off.
 bool print_tuple_name(Packet& data, nbp_tuple& tuple)
 {
     tuple.address = {data.next_big16(), data.next_byte(), data.next_byte()};

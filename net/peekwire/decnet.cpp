@@ -47,7 +47,7 @@ void print_node_type(int info, std::span<const token> flags)
 constexpr token init_flags[] = {{0x04, "verif "}, {0x08, "blo "}};
 constexpr token hello_flags[] = {{0x04, "verif "}, {0x20, "nomcast "}, {0x40, "blo "}};
 
-// The printers of control messages get the bytes after the flags.
+// The printers of control messages get the bytes after the first one, which contains the type.
 
 void print_init(Packet body)
 {

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::string_view cut_mark = " [|ipx]";
 
-// A network and a node, 10 bytes.
+// `address` starts with a network (4 bytes) and a node (6 bytes).
 std::string_view ipx_address_text(Packet address)
 {
     return formatted("%x.%02x:%02x:%02x:%02x:%02x:%02x", address.big32(0), address.byte(4),

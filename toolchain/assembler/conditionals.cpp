@@ -205,8 +205,8 @@ bool ignore_input()
         return false;
     if (*input_line_pointer != '.')
         return true;
-    // Compare only the beginnings, so that an unknown directive such as .ifx is not skipped, but
-    // reported. It opens no conditional, so its .endif closes an outer one.
+    // Compare only the beginnings, so that an unknown directive such as .ifx is reported, not
+    // skipped: it opens no conditional, so the .endif meant for it closes an outer one.
     for (std::string_view name : {"if", "else", "endif", "endc"})
         if (strncasecmp(input_line_pointer + 1, name.data(), name.size()) == 0)
             return false;

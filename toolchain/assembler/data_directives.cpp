@@ -182,7 +182,7 @@ void emit_expr(expressionS* value, int size)
 }
 
 // Reads a float written as hexadecimal digits, most significant byte first. Returns its length, or
-// -1 after reporting an error.
+// -1 after an error or a warning.
 static int hex_float(int type, char* bytes)
 {
     int length;
@@ -225,7 +225,7 @@ static int hex_float(int type, char* bytes)
 
 constexpr int longest_float = 12;
 
-// Reads a decimal float, or a hexadecimal one after ':'. Returns its length, or -1 after an error.
+// Reads a decimal float, or a hexadecimal one after ':'. Returns its length, or -1 after a message.
 static int read_float(int type, char* bytes)
 {
     skip_blank();

@@ -9,7 +9,7 @@ using wide = unsigned __int128;
 
 struct ieee_format {
     const char* kinds;
-    int precision; // in words
+    int precision; // the size of a stored number, in 16-bit words
     int exponent_bits;
     bool explicit_one; // the leading one of the significand is stored
     uint64_t nan[2];   // the first word, and the rest

@@ -1,5 +1,4 @@
-// Parses the command line. One table describes all options and their help texts; the target adds
-// its own.
+// Parses the command line. The table `options` describes all options except those of the target.
 #include "options.hpp"
 
 #include "directives.hpp"

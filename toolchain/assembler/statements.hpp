@@ -77,5 +77,6 @@ char* demand_copy_C_string(int* length); // reports an error if it contains a NU
 void equals(const char* name);
 void pseudo_set(symbolS* symbol); // gives it the value of the next expression
 
-// Appends the rest of the statement to LINE. Returns false at the end of the input.
+// Appends the rest of the statement to LINE, and goes on to the next statement. Returns false if
+// the input had already ended.
 bool get_line_sb(sb& line);

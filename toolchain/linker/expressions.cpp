@@ -280,8 +280,8 @@ etree_value_type folding::section(const etree_type* tree) const
 
 etree_value_type folding::name(const etree_type* tree) const
 {
-    // While the script is read, names have no values, and there is no output file yet. Checking
-    // only `phase` is not enough: types in PHDRS are evaluated with lang_final_phase_enum.
+    // Names have no values in the first phase, nor before there is an output file. The second check
+    // is for types in PHDRS: they are evaluated with lang_final_phase_enum while a script is read.
     if (phase == lang_first_phase_enum || !state.output_bfd)
         return {};
     switch (tree->node_code) {

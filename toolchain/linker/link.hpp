@@ -12,5 +12,6 @@ addressT lang_size_sections(statement_list& list, output_section_statement* os, 
                             addressT dot, bool relax);
 extern bool relax_again;
 
-// Evaluates the assignments of scripts with the final addresses.
+// Evaluates the assignments and data in LIST with the addresses that lang_size_sections() has set.
+// Starts at DOT; returns the end address.
 addressT lang_do_assignments(statement_list& list, output_section_statement* os, addressT dot);

@@ -3,5 +3,4 @@
 
 #include "statements.hpp"
 
-// Returns false if SECTION was not placed.
 bool place_orphan(input_statement* file, asection* section);

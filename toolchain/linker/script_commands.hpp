@@ -35,7 +35,7 @@ struct lang_phdr {
     etree_type* at;
     etree_type* flags;
 
-    // Set by lang_record_phdrs(), for headers with "at".
+    // lang_record_phdrs() sets these two, for PT_LOAD headers with "at".
     addressT load_address;
     const asection* first;
     addressT load_distance; // added to the sections' load addresses; 0 until an overlay changes it

@@ -636,8 +636,8 @@ static void version_script_file()
 
 // ---- Linker scripts
 
-// Parses a list of inputs in parentheses. Those in AS_NEEDED (...) are linked only if something
-// refers to them.
+// Parses a list of inputs in parentheses. Shared libraries in AS_NEEDED (...) are linked only if
+// something refers to them.
 static void input_list(bool as_needed)
 {
     nested_rule rule;
@@ -746,7 +746,7 @@ static void ifile_p1()
         low_level_library();
         break;
     case FLOAT:
-    case NOFLOAT: // ignored
+    case NOFLOAT:
         break;
     case VERSION:
         version();

@@ -268,7 +268,7 @@ void lang_leave_group();
 void lang_startup(const char* name);
 
 output_section_statement* lang_output_section_find(const char* name);
-output_section_statement* make_output_section(const char* name); // not added to a list
+output_section_statement* make_output_section(const char* name); // in no statement_list yet
 output_section_statement* new_output_section(const char* name);
 output_section_statement* lang_output_section_statement_lookup(const char* name);
 void lang_enter_output_section_statement(const char* name, etree_type* address,

@@ -1,7 +1,7 @@
 // Macros: definitions, calls, and repetitions over values.
 //
 // The caller supplies the lines of a body, evaluates expressions, and reads the expansion as its
-// next input. Functions that return a text return an error message, or nullptr after success.
+// next input. A returned `const char*` is an error message, or nullptr after success.
 #pragma once
 
 #include "byte_string.hpp"

@@ -84,8 +84,8 @@ static void fill(hash_control& table, hash_entry& slot, const char* key, const v
     slot.hash_value = const_cast<void*>(value);
 }
 
-// Makes sure that there are empty slots after an insertion, so that every search ends. A table that
-// is full of deleted entries is rebuilt without growing.
+// Call this before an insertion. It makes sure that empty slots remain, so that every search ends.
+// A table that is full of deleted entries is rebuilt without growing.
 static const char* make_room(hash_control& table)
 {
     unsigned used = table.hash_stat[table.used_slots];

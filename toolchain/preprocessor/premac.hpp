@@ -141,8 +141,8 @@ bool takes_characters(std::string_view directive);
 
 bool starts_string(char c);
 int getstring(int index, sb& line, sb& out);
-// Reads a string or a word. EXPAND: evaluate '%' in the alternate syntax. WHOLE: read up to the end
-// of the line.
+// Reads a string or a word. EXPAND: evaluate '%' in the alternate syntax. WHOLE: a word goes up to
+// the end of the line.
 int get_any_string(int index, sb& line, sb& out, bool expand, bool whole);
 
 // Writes the label, if there is one, and END.

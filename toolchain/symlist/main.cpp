@@ -230,8 +230,8 @@ void filter_symbols(symbols& list)
 
 // ---- Sorting
 
-// Symbols are sorted by name first, and then perhaps by address or size. Symbols with the same
-// address or size stay in the order of their names.
+// Symbols are sorted by name. To order them by address or size, a second sort follows. It keeps
+// symbols with the same address or size in the order of their names.
 //
 // Each sort first copies the data that it compares into an array. This is faster, since symbols are
 // scattered in memory.

@@ -16,8 +16,8 @@ int replace_file(const std::string& path, const std::string& text, std::optional
 // Makes a folder and its missing parents.
 int make_folder(const std::string& path);
 
-// A lock that one process holds while the object exists. Only root may read its file: whoever can
-// read a file can lock it.
+// A lock that only one process can hold, from take() to drop(). Only root may read its file:
+// whoever can read a file can lock it.
 class file_lock {
 public:
     file_lock() = default;

@@ -19,7 +19,7 @@ int run_program(std::vector<std::string> words, const std::function<void(const c
     const int file = memfd_create("output", MFD_CLOEXEC | MFD_ALLOW_SEALING);
     const pid_t child = file < 0 ? -1 : fork();
     if (child == 0) {
-        // Standard input has the front end's next commands, which are not for this program.
+        // The new program must not read the front end's next commands from standard input.
         dup2(open("/dev/null", O_RDONLY | O_CLOEXEC), STDIN_FILENO);
         dup2(file, STDOUT_FILENO);
         execvp(arguments[0], arguments.data());

@@ -1,5 +1,3 @@
-// Runs other programs.
-
 #pragma once
 
 #include <functional>

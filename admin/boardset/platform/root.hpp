@@ -1,9 +1,8 @@
-// All system paths are below this directory: / unless __BOARDSET_ROOT names another.
-
 #pragma once
 
 #include <string>
 
+// Returns the directory that all system paths are below: / unless __BOARDSET_ROOT names another.
 std::string system_root();
 
 // Converts a path of the running system to one below system_root().

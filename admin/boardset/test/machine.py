@@ -82,7 +82,6 @@ SYSTEM = "* the driver\n%s\tN\t1\t5\t1\t10\t300\t31f\t0\t0\t-1\n"
 
 
 def driver_object(version):
-    """A relocatable object with a static char _ndversion[]."""
     source = f'static char _ndversion[] __attribute__((used)) = "{version}";'
     with tempfile.NamedTemporaryFile(suffix=".o") as result:
         subprocess.run(["gcc", "-m32", "-c", "-x", "c", "-", "-o", result.name],
@@ -232,7 +231,7 @@ def elements(text):
 
 
 def rows(reply):
-    """Return the rows of a front end's reply as dictionaries."""
+    """Return the rows of boardset's reply to a front end, as dictionaries."""
     assert reply.startswith("NOERROR "), reply
     fields = [[field.split(" ", 1) for field in elements(row)] for row in elements(reply)]
     return [{name: elements(value)[0] for name, value in row} for row in fields]

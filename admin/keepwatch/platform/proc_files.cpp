@@ -92,7 +92,7 @@ bool mount_point::is_whole() const
 {
     if (root == "/")
         return true;
-    // A subvolume that the mount options name counts as a whole file system.
+    // A subvolume counts as a whole file system if the mount options name it.
     const std::string subvolume = ",subvol=" + root;
     const std::size_t place = ("," + options).find(subvolume);
     return place != std::string::npos && (place + subvolume.size() == options.size() + 1 ||

@@ -1,5 +1,5 @@
-// Decodes a small kernel memory file with kinds of files that the running machine can't produce.
-// The kernel's symbols are read from this program's own file.
+// Reads a saved kernel memory, with kinds of open files that the running machine can't produce.
+// The kernel's symbols are in this test program itself.
 
 #include "devices.hpp"
 #include "listing.hpp"

@@ -1,5 +1,3 @@
-;; Completion of names.
-
 (check "names are completed by whole letters" "\321\204"
        (try-completion "" '(("\321\204\320\260") ("\321\204\320\276"))))
 

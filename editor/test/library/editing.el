@@ -52,7 +52,7 @@
        ("a\303\251|b" (delete-backward-letter 2) "|b")
        ("|\303\251\303\251b" (delete-letter 2) "|b")
        ("\303\251|" (delete-letter -2) beginning-of-buffer)
-       ("\251\303\251\303|\251" (delete-letter -3) "|\251") ; each byte of a damaged letter counts
+       ("\251\303\251\303|\251" (delete-letter -3) "|\251") ; a stray byte counts as a letter
        ("\303\251|\303\250c" (transpose-chars) "\303\250\303\251|c")
        ("a|b\303\251c" (zap-to-char 1 "\303\251") "a|c")
        ("|Gr\303\266\303\237e x" (kill-word 1) "| x" text-mode)

@@ -310,7 +310,8 @@
        '("old" ("No" "oldnew" t "MARK\noldnew") ("oldnew" "MARK\nother"))
        (let ((file-formats (list marked-format))
              (written (lambda () (let ((file-formats nil)) (file-text (concat folder "f"))))))
-         ;; The buffer contains MARS, and the file becomes "MARK\nold". Reverting must read MAR too, to decode MARK.
+         ;; The buffer contains MARS, and the file becomes "MARK\nold". Reverting keeps MAR, the common beginning, and
+         ;; inserts only the rest. But it must decode both together.
          (in-visited-file "MARK\nMARS"
            (let ((file-formats nil)) (put-file "f" "MARK\nold"))
            (revert-buffer t t)

@@ -214,7 +214,7 @@
            (delete-process p)
            (kill-buffer "output"))))
 
-;; The server sends "hello ", and when the connection ends, all that it has received.
+;; The server sends "hello ". When the client stops sending, the server sends back all that it has received.
 (defconst server "
 import socket
 s = socket.socket(); s.bind(('127.0.0.1', 0)); s.listen(); print(s.getsockname()[1], flush=True)

@@ -22,7 +22,7 @@ static wlib_tree item(const char* name, wlib_tree contents = nullptr, wlib_tree 
     return result;
 }
 
-// An empty menu, followed by a menu with two items.
+// A button, followed by a menu with two items.
 static wlib_tree menus()
 {
     return item("Edit", nullptr, item("File", item("Open", nullptr, item("Save"))));

@@ -123,8 +123,9 @@ class OnDisplay(FolderTest):
         self.assertEqual(len(set(sum(read_picture(self.saved)[1], []))), 1)
 
     def test_hits_of_the_origin_are_drawn_over_critical_points(self):
-        # This map squares numbers, so only the origin is critical. All orbits start near the origin and soon hit it.
-        # Kind 8 draws hits of the origin in the colours that kind 3 uses for critical points.
+        # This map squares numbers, so only the origin is critical. All orbits start near it and soon hit it. Kind 8
+        # draws each hit twice: first as a critical point, in the colours of kind 6, then as the origin, in the colours
+        # of kind 3.
         pictures = []
         for kind in "3", "6", "8":  # shows hits of critical points, of the origin, of both
             self.start(*"-T 14 -8 0 -A 0 -B 0 -p -x -.01 -y -.01 -w .02 -h .02 -W 24 -H 16 -S 4 -n 4".split(),
@@ -242,7 +243,7 @@ class OnDisplay(FolderTest):
 
     def test_the_title_page_answers_while_colors_cycle(self):
         def cycles():
-            """Whether colours cycle. This wakes the program up less often than drawing a scene does."""
+            """Whether colours cycle. Cycling wakes the program up less often than drawing a scene does."""
             def naps():
                 with open(f"/proc/{self.program.pid}/status") as file:
                     return int(file.read().split("nonvoluntary_ctxt_switches")[0].split()[-1])

@@ -81,15 +81,15 @@ class OnDisplay(FolderTest):
         comments, rows = pictures[0]
         self.assertEqual(comments[3], "# periodic forcing=001")
         self.assertEqual(self.picture("-W", "32", "-H", "24", "-f", "aabaab")[1], rows)
-        # The first pixel has a = b = 2, and so the exponent -1074. The colours start again at each whole number, so it
-        # has the first one.
+        # The first pixel has a = b = 2, and so the exponent -1074. The colours start again at each whole number, so
+        # this pixel has the first colour.
         self.assertEqual(rows[0][0], (0, 85, 255))
 
     def test_zoom_and_frames(self):
         self.display()
         process, window = self.start("-W", "64", "-H", "64", "-x", "30", "-y", "50", "-o", "picture")
         self.finish(process)
-        self.assertEqual(self.screen.place(window), (35, 55))  # inside its border
+        self.assertEqual(self.screen.place(window), (35, 55))  # the window's border is 5 pixels wide
         whole = self.screen.picture(window)
         self.assertEqual(read_picture(self.path("picture"))[1], whole)
         self.screen.drag_in(window, (16, 16), (48, 48))

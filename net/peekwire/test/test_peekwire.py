@@ -61,7 +61,7 @@ class SavedFiles(FolderTest):
         for options, zone, stamp in [
                 ("-n", "UTC0", b"01:02:05.99 "), ("-ntt", "UTC0", b"3725.99 "), ("-nt", "UTC0", b""),
                 ("-n", "AAA2", b"23:02:05.99 "), ("-n", "AAA-2BBB,0/0,J365/25", b"04:02:05.99 "),
-                ("-n", "AAA-2BBB,1/0,364/0", b"03:02:05.99 ")]:  # summer time for most of the year
+                ("-n", "AAA-2BBB,1/0,364/0", b"03:02:05.99 ")]:  # summer time begins a day later
             result = run("peekwire", options, "-r", path, env={"TZ": zone})
             self.assertEqual(result.stdout.partition(HOST.encode())[0], stamp)
         result = run("peekwire", "-ntt", "-r", self.file)  # its packets are a second apart

@@ -1,5 +1,4 @@
-// The instruction being assembled: first its operands as written, then the matching template, then
-// the bytes.
+// Assembles an instruction: reads its operands, finds the matching template, and writes the bytes.
 #pragma once
 
 #include "../expressions.hpp"

@@ -19,7 +19,7 @@ enum operand_type : uint32_t {
     ot_disp32 = 0x800,
     ot_mem8 = 0x1000,       // memory that an instruction with the suffix b uses
     ot_mem16 = 0x2000,      // memory that an instruction with the suffix w uses
-    ot_mem32 = 0x4000,      // memory that an instruction with the suffix l or none uses
+    ot_mem32 = 0x4000,      // memory used by an instruction with the suffix l or without a suffix
     ot_base_index = 0x8000, // memory with a base or an index register
     ot_port_dx = 0x10000,
     ot_shift_cl = 0x20000,

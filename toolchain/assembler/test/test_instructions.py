@@ -28,8 +28,8 @@ CHOICES = [
     ("rep bsfl %eax,%ecx", "f30fbcc8"), ("rep ret", "f3c3"), ("retl", "c3"), ("calll *%eax", "ffd0"),
     ("calll 0x12345678", "e874563412"),  # after calll, a number is an address, not a distance
     ("ljmp *(%eax)", "ff28"), ("ljmp (%eax)", "ff28"), ("lcall *4(%eax)", "ff5804"),
-    # Unless the destination is %st, fsub is the instruction that the processor's manual calls FSUBR,
-    # and fsubr is its FSUB. Compilers rely on this.
+    # Unless the destination is %st, fsub and fsubr are exchanged: fsub is FSUBR in the processor's
+    # manual, and fsubr is FSUB. Compilers rely on this.
     ("fsub %st,%st(3)", "dce3"), ("fsubr %st,%st(3)", "dceb"), ("fsubrp %st,%st(1)", "dee9"),
     ("fadd %st,%st(2)", "dcc2"), ("fsub %st(3),%st", "d8e3"), ("fdivp %st,%st(1)", "def1"),
     # A plain number in a jump is a distance, not an address.

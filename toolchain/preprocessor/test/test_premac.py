@@ -15,7 +15,6 @@ def lines(text):
 
 class Premac(FolderTest):
     def premac(self, source, *options):
-        """The output, the messages and the status for SOURCE."""
         self.write("in.s", source)
         result = run("premac", *options, "in.s", cwd=self.folder)
         return result.stdout.decode(), result.stderr.decode(), result.returncode
