@@ -20,7 +20,7 @@ static bool is_utf8()
 
 // Shows control characters as ^X. The bytes 80 to 9F are control characters too. For example, 9B
 // means the same as ESC [, and is shown as ^[[. In UTF-8, these control characters have a byte C2
-// before them; after other bytes, 80 to 9F are parts of letters.
+// before them, and the bytes 80 to 9F can also be parts of letters.
 static std::string visible(std::string_view text)
 {
     static const bool utf8 = is_utf8();

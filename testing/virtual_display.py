@@ -123,7 +123,6 @@ class VirtualDisplay:
         return found
 
     def window(self, title):
-        """Wait for the window with this title."""
         return self.wait_for(lambda: self.titles().get(title), f"window called {title}")
 
     wait_for = staticmethod(wait_until)

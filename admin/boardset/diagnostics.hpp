@@ -6,7 +6,8 @@
 
 #define FORMATTED(position) __attribute__((format(printf, position, position + 1)))
 
-// Why a board-configuration file is rejected, and how an error is shown.
+// Why a board-configuration file is rejected. no_newline and continued only say how an error is
+// shown.
 enum reason : unsigned {
     syntax = 0x1,
     sections = 0x2,

@@ -387,7 +387,7 @@ static void clean_up(const installation& install)
         remove_linkset_files(install.interface);
 }
 
-// Turns off the check of boot_check.cpp in commands that an installation runs. The check would
+// Turns off the check in boot_check.cpp for commands that an installation runs. The check would
 // report unfinished records as errors.
 class no_boot_check {
 public:

@@ -156,7 +156,7 @@ static bool get_boards(const verified_driver& driver, std::vector<found_isa_boar
     const bool is_good = std::all_of(ranges.begin(), ranges.end(), [&](const std::string& ports) {
         return probe(driver, ports, boards);
     });
-    session.give_up(); // the keys were only for the probes
+    session.give_up(); // the changes to the database were only for the probes
     return is_good;
 }
 

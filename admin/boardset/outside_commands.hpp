@@ -34,5 +34,5 @@ std::string shell_quoted(const std::string& word);
 // Returns 0 if this process may change the kernel configuration, or -1 with an error.
 int ensureprivs();
 
-// The auths command.
+// Prints which of the needed privileges this process has: boardset's "auths" command.
 int printauths();

@@ -54,7 +54,8 @@ int getbustypes();
 // Sets the kernel's print level for network drivers.
 int mdi_printcfg(int level);
 
-// Parses a key: a number, or RM_KEY for the system key. Returns 0 for other text.
+// Returns the system key for "RM_KEY", else the number at the start of the text, or 0 if it has
+// none.
 int key_number(const std::string& text);
 
 // The commands resget and resput. assignments has the parameters, "=", and the values.

@@ -6,7 +6,7 @@
 
 inline int aflag = 0;    // tabs between columns
 inline int bflag = 0;    // idinstall, idmodify and idremove also run idbuild
-inline int cflag = 0;    // read commands after loading the single file
+inline int cflag = 0;    // with -f: read commands after loading the file
 inline char delim = ' '; // separates the values of resput
 inline int errorsarefatal = 0;
 inline int fflag = 0; // load a single file

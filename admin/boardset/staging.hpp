@@ -25,7 +25,7 @@ bool copy_package(const std::string& file, const std::string& target);
 // Reads the first entry of a System file. Returns 1 if it has none, -1 if there is no file.
 int ReadSystemFile(system_entry& entry, const std::string& path);
 
-// Enables the first entry of the file System in a directory.
+// Enables the first entry of a directory's System file.
 int TurnOnSdevs(const std::string& directory);
 
 // Adds the module in a directory to the link kit, or updates it there. Returns 0 on success.

@@ -1,4 +1,4 @@
-// Reads the values of loaded files, and command arguments, which are word lists too.
+// Reads the values of loaded files, and command arguments. Both are lists of words.
 
 #pragma once
 

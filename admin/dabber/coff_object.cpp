@@ -95,7 +95,7 @@ void add_section(object_view& view, bytes header)
         has_data = false;
     if (view.type == ET_EXEC && (allocated || (flags & library_section) != 0))
         view.segments.push_back({allocated, address, offset, has_data ? size : 0});
-    // In relocatable files, addresses count from the start of the section.
+    // In the view of a relocatable file, addresses count from the start of the section, as in ELF.
     view.sections.push_back({has_data, view.type == ET_REL ? 0 : address, offset, size});
 }
 

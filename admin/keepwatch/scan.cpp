@@ -1,5 +1,5 @@
-// Reads the kernel's records of processes, descriptors and files from saved memory. For the running
-// system, platform/kernel_image.cpp builds such records from /proc.
+// Reads the kernel's records of processes, descriptors and files. They come from saved memory or,
+// for the running system, from an image that platform/kernel_image.cpp builds from /proc.
 
 #include "scan.hpp"
 

@@ -269,9 +269,9 @@ bool is_proc_excl(int pid, int pgrp, uid_t uid, unsigned short& state, unsigned 
     if (flags)
         state = process_selected;
 
-    // With -a, a process must match all given selections by group, process ID and user. Without -a,
-    // it must match only if one of these is the only selection. If there are others, its files may
-    // match them.
+    // With -a, a process must match each of -g, -p and -u that is given. Without -a, a process that
+    // matches none of them is excluded only if one of them is the only selection. Otherwise, its
+    // command or files may match another selection.
     const int wanted = Selflags & process_kinds;
     if (Selflags == select_group || Selflags == select_process || Selflags == select_user)
         return !flags;

@@ -56,7 +56,7 @@ struct fd_lst {
 };
 inline fd_lst Fdl;
 
-// -g, -p and -u: the listed process groups, processes and users.
+// -g, -p and -u: the process groups, processes and users that the options name.
 struct user_id {
     uid_t id;
     int excluded;

@@ -82,7 +82,7 @@ bool readlino(int fs_index, const kernel::vnode& vnode, node_values& values)
     return true;
 }
 
-// Returns the letter for the current process's lock on the file.
+// Returns the letter for the lock that the process Lp has on the file, or ' '.
 char isvlocked(const kernel::vnode& vnode)
 {
     constexpr int most_locks = 1001;

@@ -63,7 +63,7 @@ struct console_type_ops {
     // ---- Frames
     Lisp_Object* frame_plist_variable = nullptr; // default properties of new frames
     void (*frame_create_early_op)(frame* f,
-                                  Lisp_Object props) = nullptr; // required; F has no windows yet
+                                  Lisp_Object props) = nullptr; // required; F has no minibuffer yet
     void (*frame_create_middle_op)(frame* f, Lisp_Object props) = nullptr;
     void (*frame_create_late_op)(frame* f) = nullptr;
     void (*frame_after_create_op)(frame* f, bool first_on_device, bool first_on_console) = nullptr;

@@ -227,7 +227,7 @@ static void run_command_for_event(command_builder* builder, Lisp_Object event)
         last_command = this_command;
         reset_command_builder(c, false);
     } else {
-        // The keys of a prefix argument are echoed together with those of the next command.
+        // The keys of the next command will be echoed after those of the prefix argument.
         echo_keys_after_pause(builder);
         if (c->defining_kbd_macro != nil)
             c->kbd_macro_committed = committed;

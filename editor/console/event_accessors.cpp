@@ -331,7 +331,8 @@ static Lisp_Object event_y(Lisp_Object event)
 }
 
 // (event-modeline-position EVENT)
-// Return the index of the character of a mode line that the mouse event EVENT is over, or nil.
+// Return the position in a mode line's text that the mouse event EVENT is over, or nil.
+// The first character has position 1. Blanks added as padding have position 0.
 Lisp_Object event_modeline_position(Lisp_Object event)
 {
     int position = event_locate_in_frame(event).modeline_position;

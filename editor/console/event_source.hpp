@@ -62,7 +62,8 @@ void handle_internal_event(Lisp_Object event);
 void apply_keyboard_translate_table(event* e);
 // CHANGE is (FRAME DEVICE . FOCUSED).
 void apply_focus_change(Lisp_Object change); // redraws the text cursors
-// Selects the frame. Call this after all earlier events: keys typed before the change belong to the old frame.
+// Selects FRAME if it got the focus. Call this after all earlier events: keys typed before the change belong to the
+// old frame.
 void apply_focus_change_deferred(Lisp_Object change);
 
 // ---- Waiting (waiting.cpp)

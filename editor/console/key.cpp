@@ -14,7 +14,7 @@
 #include <cstring>
 #include <string>
 
-// The names of the modifiers, in the order in which a key lists them.
+// The names of the modifiers, in their order in keys such as (meta control x).
 struct modifier_name {
     int bits;
     symbol_global symbol;

@@ -59,7 +59,6 @@ static std::string event_text(event* e)
     return text;
 }
 
-// Returns null if SYMBOL is no modifier.
 static const char* prefix_for(Lisp_Object symbol)
 {
     for (const modifier_prefix& row : modifier_prefixes)
@@ -320,7 +319,7 @@ struct where_is_search {
     size_t map_index = 0;
     bool first_only;
     std::vector<key_data> keys{};
-    std::vector<Lisp_Object> path{}; // keymaps being searched; none is entered twice
+    std::vector<Lisp_Object> path{}; // keymaps being searched: entering one again would never end
     Lisp_Object found = nil;         // newest first
 
     // Whether the keys run something other than DEFINITION.

@@ -595,8 +595,8 @@ static Lisp_Object enter_prefix(Lisp_Object map, const key_data& key, const key_
 // KEYS is a string or a vector of keys, or one key. A key is a character, a
 // symbol such as `f1' or `button1', or a list of modifiers and one of these,
 // as in (control f1) or (meta shift up). In a string, a character after
-// ESC counts as a meta character. The characters of BS, TAB, LFD, RET and ESC
-// also mean these keys, and C-@ also means C-SPC.
+// ESC counts as a meta character, and some characters mean two keys: C-h and BS,
+// C-i and TAB, C-j and LFD, C-m and RET, C-[ and ESC, C-@ and C-SPC.
 Lisp_Object define_key(Lisp_Object map, Lisp_Object keys, Lisp_Object definition)
 {
     if (is_integer(keys) || is_symbol(keys) || is_cons(keys))

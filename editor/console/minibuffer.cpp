@@ -137,8 +137,8 @@ Lisp_Object active_minibuffer_window()
 }
 
 // (innermost-question)
-// Return the buffer of the question that was asked last, or nil.
-// It is also nil in a recursive edit that began after the question.
+// Return the buffer of the newest unanswered question, or nil.
+// Questions asked before the present recursive edit do not count.
 static Lisp_Object innermost_question()
 {
     return last_question && last_question->level == command_loop_level ? last_question->buffer
@@ -150,7 +150,7 @@ static Lisp_Object innermost_question()
 namespace {
 
 struct candidate {
-    Lisp_Object name;    // ignored unless it is a string
+    Lisp_Object name;    // if it is no string, the candidate never matches
     Lisp_Object element; // what the predicate gets
 };
 

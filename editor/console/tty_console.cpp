@@ -380,7 +380,7 @@ static tty_console_data* tty_argument(Lisp_Object console)
 }
 
 // (console-tty-terminal-type &optional CONSOLE)
-// Return the name of the type of the terminal CONSOLE in the terminal database.
+// Return the terminal type of CONSOLE, a name in the terminal database.
 static Lisp_Object console_tty_terminal_type(Lisp_Object console)
 {
     return tty_argument(console)->terminal_type;

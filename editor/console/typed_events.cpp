@@ -144,8 +144,8 @@ static void dribble_write_event(Lisp_Object event)
 }
 
 // (open-dribble-file FILE)
-// Write everything that is typed to FILE; with nil, stop that.
-// It includes passwords, so only the user may read the file.
+// Log all user input to FILE; if FILE is nil, stop logging.
+// The input includes passwords, so only the user may read the file.
 static Lisp_Object open_dribble_file(Lisp_Object file)
 {
     if (dribble_stream != nil) {
@@ -286,7 +286,7 @@ constinit forwarded_variable typed_event_variables[] = {
     // If it is 0 or less, neither typing nor pauses cause auto-saves.
     {"auto-save-interval", auto_save_interval},
     // The last event that the user caused.
-    // The next one overwrites its record.
+    // The next event overwrites this object.
     {"last-input-event", last_input_event},
     // The character of `last-input-event', or nil.
     {"last-input-char", last_input_char},

@@ -101,18 +101,19 @@ Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
 // (sit-for SECONDS &optional NODISPLAY)
 // Redisplay, then wait SECONDS seconds or until the user types something.
 // SECONDS may be a float. Return t if the time passed, nil if there is input.
-// With NODISPLAY, don't redisplay. During another wait or a keyboard macro, and
-// in batch mode, return nil at once.
+// With NODISPLAY, don't redisplay. During another wait, return nil without
+// waiting. During a keyboard macro and in batch mode, don't redisplay either.
 static Lisp_Object sit_for_program(Lisp_Object seconds, Lisp_Object nodisplay)
 {
     int depth = binding_depth();
-    push_unwind_handler(set_buffer_if_live, current_buffer()); // a timeout may select another
+    // The function of a timeout may select another buffer.
+    push_unwind_handler(set_buffer_if_live, current_buffer());
     return unwind_to_depth(depth, sit_for(seconds, nodisplay));
 }
 
 // (sleep-for SECONDS)
-// Wait SECONDS seconds, whatever the user types.
-// SECONDS may be a float.
+// Wait SECONDS seconds, even if the user types something.
+// Only C-g ends the wait early. SECONDS may be a float.
 static Lisp_Object sleep_for(Lisp_Object seconds)
 {
     int64_t wait = timeout_milliseconds(seconds, true);

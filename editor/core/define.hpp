@@ -236,8 +236,9 @@ enum class value_kind : int32_t {
     varalias,
 };
 
-// Called before every store. It may replace the value, or signal to refuse it. IN is the buffer or
-// console in which the variable is set, or nil.
+// Called before a value is stored. It may replace the value, or signal to refuse it. IN is the
+// buffer or console in which the variable is set, or nil. Not called for the defaults of buffers or
+// consoles, nor by `kill-all-local-variables'.
 using change_function = void (*)(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in, int flags);
 
 // The four record types that can be in a value cell. They are adjacent, so that one range test

@@ -22,7 +22,7 @@ struct format_argument {
 
 using format_arguments = std::span<const format_argument>;
 
-// Valid until the end of the full expression that creates it.
+// The span refers to this object, so create the object in the call that receives the span.
 template <size_t N> struct packed_arguments {
     format_argument values[N];
     template <class... T> packed_arguments(const T&... args) : values{format_argument(args)...} {}

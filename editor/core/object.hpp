@@ -114,7 +114,7 @@ struct record_type {
     bool is_basic = false;          // its records begin with record_head, not lcrecord_head
 };
 
-// The types of marked records have this finalize method, so that the collector recognizes them. It is never called.
+// Never called. The collector recognizes marked records by this finalize method (see record_type_pair).
 void marked_twin_sentinel(void* record, bool for_disksave);
 // The mark method of types whose records are static data. It fails an assertion when called.
 Lisp_Object never_marked_sentinel(Lisp_Object record, mark_function mark);
@@ -175,7 +175,8 @@ struct lisp_cons {
     Lisp_Object car, cdr;
 };
 
-// Long texts lie outside the low arena, so `data' is a full pointer. `size' is -1 in a free header.
+// A large text can lie outside the arena (see heap.hpp), so `data' is a full pointer. `size' is -1
+// in a free header.
 struct lisp_string {
     int32_t size;
     Lisp_Object plist; // bit 31 is the string's mark

@@ -294,7 +294,6 @@ static Lisp_Object plists_same(Lisp_Object a, Lisp_Object b, Lisp_Object nil_mea
 
 // ---- Properties of objects
 
-// The place of the property list of a symbol or string; null for other objects.
 static Lisp_Object* plist_place(Lisp_Object object)
 {
     if (is_symbol(object))

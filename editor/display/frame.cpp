@@ -616,7 +616,8 @@ Lisp_Object select_frame(Lisp_Object frame)
 }
 
 // (selected-frame &optional DEVICE)
-// Return the selected frame of DEVICE, by default the selected device; nil when there is none.
+// Return the selected frame of DEVICE, or nil if no frame is selected.
+// DEVICE is by default the selected device.
 static Lisp_Object selected_frame_of_device(Lisp_Object device)
 {
     return device == nil ? selected_frame() : resolve_device_arg(device)->selected_frame;

@@ -177,7 +177,8 @@ static Lisp_Object mouse_list_in_pixels(const mouse_place& place)
 
 // (mouse-pixel-position &optional DEVICE)
 // Return the position of the mouse, in pixels from the corner of its window: (WINDOW X . Y).
-// Values that are not known are nil.
+// All three are nil if the mouse is over no window. If its position is not known, as on
+// terminals, WINDOW is the selected window, and X and Y are nil.
 static Lisp_Object mouse_pixel_position(Lisp_Object device)
 {
     return mouse_list_in_pixels(ask_for_mouse(device));

@@ -1,7 +1,7 @@
 // Finds where the lines of a window start, even those that are not on the screen.
 //
-// Each window caches the starts and heights of consecutive lines. The cache grows at both ends, by
-// one window height at a time. Lines are measured by generating them without drawing them.
+// Each window caches the starts and heights of consecutive lines. The cache can grow at both ends.
+// Lines are measured by generating them without drawing them.
 
 #include "core/errors.hpp"
 #include "display/redisplay.hpp"

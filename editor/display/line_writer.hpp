@@ -30,7 +30,7 @@ struct line_writer {
 
     int face_index = default_face_index;
     int position = 0;     // buffer position of the runes being added
-    int end_position = 0; // of the last character, when a rune stands for several
+    int end_position = 0; // if a rune stands for several characters: the last one's position
     int pixpos;           // pixel where the next rune starts
     int max_pixpos;       // no rune ends after this pixel; INT_MAX: no limit
     int column_width;     // of a character of the default face

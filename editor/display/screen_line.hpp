@@ -101,7 +101,8 @@ inline const screen_cell* cell_with_cursor(const screen_line& line)
 using screen_lines = Dynarr<screen_line>;
 extern screen_lines motion_lines; // shared by all windows
 
-// Something that did not fit on its line, and must start the next one.
+// Something that the next line must show first: it did not fit on the line before, or belongs to a
+// minibuffer's prompt.
 struct pending_item {
     enum {
         character,

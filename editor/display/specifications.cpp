@@ -333,8 +333,9 @@ bool some_instantiator(Lisp_Object x, bool (*predicate)(Lisp_Object, Lisp_Object
 // If DEST is nil, make a new specifier. LOCALE, TAG-SET and EXACT-P select what
 // to copy, as for `remove-specifier'. HOW-TO-ADD says what happens to the old
 // specifications of DEST, as for `add-spec-to-specifier'. If HOW-TO-ADD is nil,
-// remove those of each locale that is copied and, if LOCALE is nil or a type of
-// locales, also those of the other locales of the same type.
+// copying a single locale removes the old specifications of that locale, and
+// copying a type of locales removes those of all locales of that type. If LOCALE
+// is nil, all types are copied.
 Lisp_Object copy_specifier(Lisp_Object x, Lisp_Object destination, Lisp_Object locale,
                            Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {

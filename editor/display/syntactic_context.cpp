@@ -122,7 +122,7 @@ void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new
         state = line_start_state;
     if (start > state.region_end)
         return;
-    // Text inserted exactly at region_end moves it too: if the expression is not closed, the new text belongs to it.
+    // Text inserted at region_end also moves region_end, because an unclosed expression includes the new text.
     bool end_moves = old_end <= state.region_end - 2 || old_end == start;
     state.region_end = line_start_state.region_end =
         end_moves ? state.region_end + change : state.region_start - 1;
@@ -350,8 +350,8 @@ static Lisp_Object context_symbol(text_context context)
 
 // (buffer-syntactic-context &optional BUFFER)
 // Return the syntactic context of point in BUFFER, by default the current buffer.
-// The result is `string', `comment', `block-comment' for a comment with
-// delimiters of two characters, or nil.
+// The result is `string', `comment', `block-comment' or nil. It is `block-comment'
+// if the comment starts with a delimiter of two characters, even for // in C.
 static Lisp_Object buffer_syntactic_context(Lisp_Object x)
 {
     buffer* b = buffer_from_arg(x, false);

@@ -388,8 +388,9 @@ static Lisp_Object end_restoration(Lisp_Object both) // (RESTORED . OLD)
 
 // (set-window-configuration CONFIGURATION)
 // Restore the windows to the state that CONFIGURATION describes.
-// CONFIGURATION comes from `current-window-configuration'. If the selected window
-// stays the same, point does not move in the buffer that becomes current.
+// CONFIGURATION comes from `current-window-configuration'. If its frame is selected,
+// the buffer that was current when CONFIGURATION was made becomes current again.
+// Point does not move in this buffer if the selected window stays the same.
 Lisp_Object set_window_configuration(Lisp_Object configuration)
 {
     if (!is<window_configuration>(configuration))

@@ -188,7 +188,7 @@ static void take_from_all_siblings(window* w, window* parent, int delta, bool is
     set_window_pixel_size(to_lisp(parent), int(whole), true, is_height);
 }
 
-// Return how much W can grow at the cost of one neighbour, or of all children of PARENT.
+// Return how much W can grow at the cost of one neighbour, or of all other children of PARENT.
 static int largest_growth(window* w, window* parent, bool is_height)
 {
     int most = parent ? std::max(shared_spare_size(w, parent, is_height), 0) : 0;

@@ -51,7 +51,7 @@ GROWTH is by how many values the stack grows. Nil means that this depends on the
         (/ 165 2) (% 166 2) (numberp 167 1) (integerp 168 1)))
 (bytecode-define 'negate 91 nil 0)
 
-;; (OPCODE SMALLEST LARGEST): for counts from SMALLEST to LARGEST, the instruction is one byte, OPCODE plus the count.
+;; (OPCODE SMALLEST LARGEST): a call with SMALLEST to LARGEST arguments is one byte, OPCODE plus their number.
 (put 'list 'bytecode-short '(66 1 4))
 (put 'concat 'bytecode-short '(78 2 4))
 (put 'insert 'bytecode-short '(98 1 1))

@@ -57,7 +57,7 @@
       undo-threshold 4000000
       undo-high-threshold 16000000)
 
-;; The documentation file is here during the build. Without it, functions have no documentation.
+;; During the build, the documentation file is ../lib-src/DOC. Without it, functions have no documentation.
 (if (file-exists-p "../lib-src/DOC")
     (Snarf-documentation "DOC"))
 

@@ -289,7 +289,7 @@ static string read_whole_file(const string& path)
 }
 
 // (Snarf-documentation FILENAME)
-// Record the offset of each function's and variable's text in the documentation file FILENAME.
+// Remember where in the documentation file FILENAME each function's and variable's text begins.
 static Lisp_Object snarf_documentation(Lisp_Object file)
 {
     if (!purify_flag)

@@ -631,6 +631,7 @@ constinit forwarded_variable eval_variables[] = {
     // Non-nil means enter the debugger before the next call of `eval' or `funcall'.
     {"debug-on-next-call", debug_on_next_call},
     // Non-nil requests a quit, which happens as soon as `inhibit-quit' allows it.
+    // The value `critical' quits even if `inhibit-quit' is non-nil, and enters the debugger.
     {"quit-flag", quit_flag},
     // Non-nil delays quits.
     {"inhibit-quit", inhibit_quit},

@@ -27,7 +27,7 @@ Lisp_Object apply(int nargs, Lisp_Object* args);
 Lisp_Object run_lambda_with_args(Lisp_Object function, int count, Lisp_Object* args);
 Lisp_Object subr_call_fixed(const subr& record, Lisp_Object* args); // ARGS has max_args elements
 void load_autoload_definition(Lisp_Object form, Lisp_Object function_symbol);
-extern Lisp_Object autoload_undo_list; // what a failed load must restore; nil: nothing is recorded
+extern Lisp_Object autoload_undo_list; // what a failed load must restore; nil: recording is off
 // Call this before loading a file. If loading fails, unwinding the binding stack restores redefined functions and
 // `features'. After success, set autoload_undo_list to t to keep the changes.
 void begin_undoable_load();

@@ -234,8 +234,8 @@ static Lisp_Object let_star(Lisp_Object args)
 
 // (let VARLIST &rest BODY)
 // Compute all values, then bind the variables and evaluate BODY.
-// Return the last value. Each element of VARLIST is a symbol or (SYMBOL
-// VALUEFORM).
+// Return the value of BODY's last form. Each element of VARLIST is a symbol or
+// (SYMBOL VALUEFORM).
 static Lisp_Object let(Lisp_Object args)
 {
     int depth = binding_depth();

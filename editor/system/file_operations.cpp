@@ -241,7 +241,7 @@ static bool replaces_its_target(const std::string& path, std::string target)
            realpath(target.c_str(), leads_to) && std::strcmp(file, leads_to) == 0;
 }
 
-// Makes a link at PATH with CREATE(path). Replaces an old file there only after the link was made.
+// Makes a link at PATH with CREATE(path), in place of any old file. If that fails, the old file stays.
 template <class Create> static bool create_link(const char* path, Create create)
 {
     if (create(path) == 0)

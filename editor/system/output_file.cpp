@@ -271,7 +271,7 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
         return false;
     name = path;
     in_place = S_ISREG(old.st_mode) && (in_proc || !write_beside(path, is_true_name));
-    // On a server, the old file's date may have changed when write_beside() closed the file. Read the date again,
+    // A file server may have changed the old file's date when write_beside() closed the file. Read the date again,
     // because others_changed_old_text() compares it.
     if (old_text_is_intact())
         fstatat(directory, name.c_str(), &old, AT_SYMLINK_NOFOLLOW);
@@ -382,14 +382,14 @@ bool output_file::take_name()
         return true;
     if (errno != EPERM && errno != EEXIST)
         return false;
-    string complete = std::exchange(beside, ""); // so that a signal does not delete the new file
+    string complete = std::exchange(beside, ""); // keep the new file if a signal ends the program
     if (unlinkat(directory, name.c_str(), 0) == 0)
         return renameat(directory, complete.c_str(), directory, name.c_str()) == 0;
     beside = complete;
     return false;
 }
 
-// Whether others have saved the file since it was opened. On a busy disk, they may have many seconds for that.
+// Whether others have saved the file since it was opened. On a busy disk, that may be many seconds ago.
 // Don't compare inode numbers or fractions of seconds: on some file systems, they change by themselves.
 bool output_file::others_changed_old_text()
 {

@@ -100,7 +100,8 @@ Lisp_Object get_process(Lisp_Object name)
 }
 
 // (get-buffer-process BUFFER)
-// Return the newest process that belongs to BUFFER, a buffer or the name of one, or nil.
+// Return the newest process that belongs to BUFFER, or nil if there is none.
+// BUFFER is a buffer or its name.
 Lisp_Object get_buffer_process(Lisp_Object name)
 {
     Lisp_Object buffer = name == nil ? nil : get_buffer(name);

@@ -237,7 +237,7 @@ static void write_to_process(process* p, std::string text)
 
 // (process-send-region PROCESS START END)
 // Send the text between START and END to PROCESS as input.
-// PROCESS may be a process, the name of one or of its buffer; nil means the
+// PROCESS may be a process, its name or the name of its buffer; nil means the
 // current buffer's process.
 static Lisp_Object process_send_region(Lisp_Object x, Lisp_Object start, Lisp_Object end)
 {
@@ -252,7 +252,7 @@ static Lisp_Object process_send_region(Lisp_Object x, Lisp_Object start, Lisp_Ob
 
 // (process-send-string PROCESS STRING &optional FROM TO)
 // Send STRING, or its part between the indices FROM and TO, to PROCESS as input.
-// PROCESS may be a process, the name of one or of its buffer; nil means the
+// PROCESS may be a process, its name or the name of its buffer; nil means the
 // current buffer's process.
 static Lisp_Object process_send_string(Lisp_Object x, Lisp_Object string, Lisp_Object from,
                                        Lisp_Object to)

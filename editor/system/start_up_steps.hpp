@@ -23,7 +23,7 @@ void register_variables_users();
 void startup_editing(); // at every start: forgets the host name, which may have changed
 void process_init();    // at every start
 
-// Called by these steps.
+// The functions above call these.
 void define_auto_save_primitives();
 void define_auto_save_variables();
 void define_environment_primitives();

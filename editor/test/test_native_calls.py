@@ -31,7 +31,7 @@ class NativeCalls(unittest.TestCase):
         self.check_all(names - OPTIONAL)
 
     def test_all_that_is_documented_exists(self):
-        # If start_up_tables.hpp does not list a file, its primitives and variables are missing, but no error says so.
+        # If a step is missing in start_up_tables.hpp, its primitives or variables do not exist, but no error says so.
         with open(os.path.join(BIN, "..", "share", "tessel", "DOC"), encoding="latin-1") as file:
             text = file.read()
         functions, variables = (re.findall(f"\x1f{letter}(.*)", text) for letter in "FV")

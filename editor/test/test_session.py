@@ -398,7 +398,7 @@ class Session(SessionTest):
         self.type("C-r", "I-search backward:")
         self.type(begin + b"{\r" + end, "(C)--L2--", "I-search backward: {")
         self.type("RET M-> C-u 3")
-        self.type(begin + b"+" + end + b"*", "|+*\n")  # the prefix argument does not apply to the next key
+        self.type(begin + b"+" + end + b"*", "|+*\n")  # C-u 3 repeats neither
         # A slow connection delivers several pasted texts at once, with the keys that were typed between them.
         self.type(begin + b"1" + end + b", 2\r" + begin + b"3" + end, "+*1, 2\n3\n")
         self.type("C-x b")
@@ -433,7 +433,7 @@ class Session(SessionTest):
         self.type("energy C-x C-s", "\nWrote ")
         self.type(" is neither C-x C-s", "is neither\n", "\nWrote ")
         self.assertEqual(self.content(path), "energy is neither\n")
-        # No newline is added at the end of a file.
+        # A file without a newline at its end gets none.
         other = self.write("other", "\nend")
         self.type("C-x C-f other RET now C-x C-s  yes", "now yes\nend")
         self.assertEqual(self.content(other), "now\nend")

@@ -155,7 +155,7 @@ class Typing(FolderTest):
 (bind "&" '(lambda () (interactive) (execute-kbd-macro "ab")))""")
         self.type(b"(" + b"ab" * 20 + b")!.")
         self.expect('"' + "ab" * 40 + '"')
-        self.type(b"(c3).")  # typing the macro counts as the first of 3 times
+        self.type(b"(c3).")  # the prefix argument 3 makes `)' run the macro twice more
         self.expect('"ccc"')
         self.type(b"()!.")
         self.expect('""')

@@ -698,7 +698,7 @@ class Mouse(Widgets):
             (8, 1, None, "(2 80)"),
             (0, 0, None, "(73 80)"),
             # A key makes the editor forget where point was before scrolling, even if the key's command fails. In the
-            # last row, it fails at the end of the text.
+            # last case, the command fails at the end of the text.
             (0, 1, "Next", "(142 149)"),
             (20, 1, "Next", "(295 298)"),
         ):

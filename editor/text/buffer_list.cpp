@@ -592,8 +592,7 @@ constinit primitive buffer_list_primitives[] = {
 };
 
 constinit forwarded_variable buffer_list_variables[] = {
-    // *Non-nil means that `get-file-buffer' accepts any name of a buffer's file.
-    // It then follows symbolic links before it compares names.
+    // *Non-nil means that `get-file-buffer' follows symbolic links in all names it compares.
     {"find-file-compare-truenames", compare_truenames},
     // *Non-nil means that `get-file-buffer' follows symbolic links in its argument.
     {"find-file-use-truenames", use_truenames},

@@ -63,8 +63,8 @@ bool extents_have_equal_properties(extent* a, extent* b, int depth = 0);
 // A new extent of OBJECT with SOURCE's properties. If START is -1, it is detached.
 extent* copy_extent_internal(extent* source, int start, int end, Lisp_Object object);
 
-// For text that undo has copied from OFFSET in STRING to POSITION in BUFFER. Removes the text properties that the
-// copy got from the text around it, but does not have in STRING.
+// Call this after undo has copied text from OFFSET in STRING to POSITION in BUFFER. Removes the text properties of
+// the copy that the text in STRING does not have.
 void drop_inherited_text_properties(Lisp_Object buffer, int position, int length,
                                     Lisp_Object string, int offset);
 
@@ -86,7 +86,7 @@ extern int mouse_highlight_priority;
 
 Lisp_Object extent_property_value(extent* e, Lisp_Object property, Lisp_Object default_value);
 Lisp_Object extent_property_list(extent* e);
-// Returns VALUE, or the value with which an error handler replaced it.
+// Returns VALUE, or the value with which the debugger replaced it.
 Lisp_Object store_extent_property(extent* e, Lisp_Object property, Lisp_Object value);
 // Converts the VALUE of a face property to the form that extent_property_value returns, for comparisons.
 Lisp_Object property_filter_value(Lisp_Object property, Lisp_Object value);

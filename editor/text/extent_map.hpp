@@ -30,7 +30,7 @@ int map_extents_flags_from_arg(Lisp_Object names);
 bool extent_in_region_test(const extent* e, int from, int to, int flags);
 
 // Calls FUNCTION with each extent that touches the range, until it returns true. Extents are visited in the
-// order of their starts, or with map_end_in_region of their ends.
+// order of their starts; with map_end_in_region, in the order of their ends.
 //
 // FUNCTION may throw, and may change the text and the extents. The range is adjusted to changes of the text.
 // Each extent that existed at the start is visited once, if it still touches the range when its turn comes.

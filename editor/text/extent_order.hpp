@@ -1,5 +1,5 @@
-// An ordered list of extents, stored in blocks: an insertion or a removal moves at most one block, and a
-// search can skip most blocks.
+// An ordered list of extents, stored in blocks: an insertion or a removal moves no more extents than fit into one
+// block, and a search can skip most blocks.
 //
 // The class has no constructor and no destructor: an object whose bytes are all 0 is an empty list.
 #pragma once

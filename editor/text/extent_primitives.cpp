@@ -342,7 +342,8 @@ static Lisp_Object run_mapping(mapping map, Wanted wanted, Done done)
 //
 // OBJECT is a buffer or string; nil means the current buffer. If OBJECT is an
 // extent, search its buffer or string, but visit only extents after it in the
-// order of `next-extent'; FROM and TO default to its start and end.
+// order of `next-extent'; FROM and TO default to the start and end of that
+// extent.
 //
 // If PROPERTY is non-nil, visit only extents that have this property. If VALUE
 // is non-nil too, visit only those whose PROPERTY has this value.

@@ -108,7 +108,6 @@ inline character first_character(std::string_view text, bool whole_letters = tru
     return character_at(0, whole_letters ? int(text.size()) : 1,
                         [text](int i) { return text[size_t(i)]; });
 }
-// Removes the first character from TEXT, and returns its code.
 inline char32_t take_character(std::string_view* text, bool whole_letters = true)
 {
     auto [bytes, code] = first_character(*text, whole_letters);

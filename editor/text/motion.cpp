@@ -169,7 +169,8 @@ constinit primitive motion_primitives[] = {
 };
 
 constinit forwarded_variable motion_variables[] = {
-    // *Non-nil means that `forward-char' signals an error at the limits of the buffer.
+    // *Non-nil means that moving or scrolling beyond the limits of the buffer is an error.
+    // This applies to `forward-char', `backward-char', `scroll-up' and `scroll-down'.
     {"signal-error-on-buffer-boundary", signal_error_on_buffer_boundary},
 };
 

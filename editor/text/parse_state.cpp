@@ -269,8 +269,8 @@ struct parse_rules {
     Lisp_Object syntax[2][256]; // the buffer's table and the standard one
 };
 
-// Indenting successive lines asks for one position after another, always from the same start. So the last
-// state is kept, and a later parse continues from it as long as the text before it is unchanged.
+// Indenting successive lines needs the state at one position after another, always parsed from the same start. So
+// the last state is kept with its position, and a later parse continues there if the text before is unchanged.
 static constinit struct {
     parse_rules rules;
     int modify_count, from;

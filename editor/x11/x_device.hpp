@@ -29,7 +29,7 @@ device* x_device_from_display(Display* display); // ends the program for an unkn
 device* resolve_x_device(Lisp_Object device);    // nil: the selected one
 Display* resolve_x_display(Lisp_Object device);
 const char* x_application_class();
-const char* program_name();            // for messages on standard error
+const char* program_name();            // `invocation-name', or "tessel" if that is no string
 void suppress_early_error_backtrace(); // call before signalling an error that needs no backtrace
 template <class Function> void for_each_x_device(Function function)
 {

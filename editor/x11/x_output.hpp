@@ -37,7 +37,7 @@ struct x_text {
     int x, width;       // the area where it is visible
     int face_index;     // in the window's face cache
     int offset = 0;     // pixels cut off at its left side
-    int clip_start = 0; // nothing is drawn to the left of it
+    int clip_start = 0; // nothing is drawn to the left of this pixel
     bool under_cursor = false;
 };
 // Prepare CHARACTERS in a face of W. The result is valid until the next call.
@@ -76,7 +76,7 @@ void x_draw_modeline_bevel(window* w, const screen_line& line);
 // Draw the edges of a raised area. Exchange TOP and BOTTOM to draw a sunken one.
 void x_draw_bevel(frame* f, int x, int y, int width, int height, GC top, GC bottom, int thickness);
 // Replace colours that equal BACKGROUND: TOP by a lighter shade, BOTTOM by a darker one. If both
-// must be replaced but the screen has neither shade, TOP becomes FALLBACK.
+// are replaced but both shades equal BACKGROUND, as for black, TOP becomes FALLBACK.
 void x_bevel_shadow_colors(frame* f, unsigned long* top, unsigned long* bottom,
                            unsigned long background, unsigned long fallback);
 

@@ -97,7 +97,8 @@ static void set_text_property(const frame* f, Atom name, Atom type, const std::s
 }
 
 // The shell has set the Latin-1 property of a text, but without converting the text. In a UTF-8
-// locale, set this property again, and also the one in UTF-8. In other locales, delete the latter.
+// locale, correct this, and also set the UTF-8 property. In other locales, delete the UTF-8
+// property.
 static void publish_shell_text(const frame* f, const shell_text& which)
 {
     const x_device_data* device = x_data(device_of(f));

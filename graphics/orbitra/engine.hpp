@@ -4,7 +4,6 @@
 #include "memory.hpp"
 #include "settings.hpp"
 
-// A computed point of the main picture.
 struct stored_point {
     int index; // the number of the colour
     // The step at which the orbit reached an attractor, or the negated step at which it escaped.

@@ -12,5 +12,6 @@ void TrackSegments(const XMotionEvent& event);
 void EndSegments();
 
 // Call this after changing the part of the plane that a window shows. If that part is main_area,
-// restarts the main picture. Otherwise, clears the window.
+// restarts the main picture. Otherwise, clears the window. If it shows the orbits of the
+// critical curve, draws them again.
 void show_other_part(plot_window& window);

@@ -78,11 +78,11 @@ void parseargs(int argc, char** argv);
 [[noreturn]] void usage();
 [[noreturn]] void show_defaults();
 
-// Sets the parameters and bounds of map m, except those that the command line gave.
+// Takes the parameters and bounds from map m, except those that the command line gave.
 void setparams(int m);
 void select_map(int m);
 
-// Restarts the main picture with the bounds that the options gave, or else with those of the map.
+// If a map has been chosen, calls setparams() for it. Then restarts the main picture.
 void reset_params();
 
 // Saves the settings that the built-in scenes change, or restores them.

@@ -142,7 +142,7 @@ void Raise_Maps()
         raise(window);
         Clear(window);
     };
-    if (vexel == 1) // this mode shows only orbits
+    if (vexel == 1) // this mode has no main picture, so show the orbits
         portrait = 1;
     if (precrit == 1 || precrit == 2 || (precrit >= 4 && precrit <= 6))
         show_empty(prejec);

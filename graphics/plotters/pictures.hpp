@@ -34,7 +34,6 @@ template <class Request> void draw_copies(const picture& to, int color, Request 
         request(to.numbers, Number_GC[color]);
 }
 
-// Like draw_copies(), but also draws in the window.
 template <class Request> void draw(Window window, const picture& to, int color, Request request)
 {
     request(window, Data_GC[color]);

@@ -325,7 +325,7 @@ void handle_remaining_packets(pcap_dumper_t* saved)
         rest = std::min(rest, settings.packet_count - handled_packets);
     if (rest <= 0)
         return;
-    // The timer repeats, because a signal ends only one blocked write, and the next may block too.
+    // Writing the packets may block. A signal ends only one blocked write, so the timer repeats.
     constexpr itimerval limit{{0, 100'000}, {read_timeout / 1000, 100'000}};
     stop_capture_at(SIGALRM);
     setitimer(ITIMER_REAL, &limit, nullptr);
@@ -383,8 +383,8 @@ int main(int argc, char** argv)
         pcap_loop(capture, settings.packet_count, count_packet, reinterpret_cast<u_char*>(saved));
     const std::string problem = result < 0 && !interrupted ? pcap_geterr(capture) : "";
     if (result < 0 && !settings.read_file) {
-        // After an error, pcap_loop does not wait for packets. So wait here until the last ones
-        // have arrived.
+        // After an error, the pcap_loop() in handle_remaining_packets() does not wait for packets.
+        // So wait here until the last ones have arrived.
         if (!problem.empty())
             usleep((read_timeout + 100) * 1000);
         handle_remaining_packets(saved);

@@ -44,7 +44,8 @@ std::uint64_t Multiplexor::arrivedAtNexus() const
 
 void Multiplexor::delayReuse(int channel)
 {
-    // Channels that were delayed recently are at the end.
+    // Data for a free channel may come in many pieces, and each piece moves the channel to the end.
+    // So search from there.
     auto found = std::find_if(recycleBin.rbegin(), recycleBin.rend(),
                               [channel](const released& one) { return one.channel == channel; });
     if (found == recycleBin.rend())

@@ -104,8 +104,8 @@ void s_ifdef(int negate)
     demand_empty_rest_of_line();
 }
 
-// Reads a string in single quotes and keeps the quotes, or text up to TERMINATOR without trailing
-// blanks.
+// Reads a string in single quotes, and returns it with the quotes. If there is no quote, reads the
+// text up to TERMINATOR, and returns it without trailing blanks.
 static std::string get_mri_string(char terminator)
 {
     std::string text;
@@ -205,8 +205,8 @@ bool ignore_input()
         return false;
     if (*input_line_pointer != '.')
         return true;
-    // Compare only the beginnings, so that an unknown directive such as .ifx is reported, not
-    // skipped: it opens no conditional, so the .endif meant for it closes an outer one.
+    // Compare only the beginnings, so that an unknown directive such as .ifx is reported. If it
+    // were skipped, its .endif would close an outer conditional without any message.
     for (std::string_view name : {"if", "else", "endif", "endc"})
         if (strncasecmp(input_line_pointer + 1, name.data(), name.size()) == 0)
             return false;

@@ -407,7 +407,6 @@ static segT plain_operand(expressionS* result)
                                         : absolute_section;
 }
 
-// The operator at input_line_pointer, and its length in bytes.
 static operatorT operator_here(int* length)
 {
     const char* p = input_line_pointer;

@@ -35,8 +35,8 @@ static bool invalid(int precision, LITTLENUM_TYPE* words)
     return false;
 }
 
-// The first 128 bits of the number, from its leading one on. *EXPONENT is set to the power of two
-// of the leading one.
+// The first bits of the number, from its highest set bit on. The value of that bit is 2 to the
+// power of *EXPONENT.
 static wide leading_bits(const FLONUM_TYPE& number, long* exponent)
 {
     constexpr int littlenums = sizeof(wide) * 8 / LITTLENUM_NUMBER_OF_BITS;

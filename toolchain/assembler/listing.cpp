@@ -1,6 +1,6 @@
-// While the source is read, each line gets an entry in a list, and its bytes go into new fragments,
-// so that they can be found when the listing is printed. The text of the lines is not kept: it is
-// read again from the source files.
+// While the source is read, each line gets an entry in a list. The bytes that it produces go into
+// new fragments, so that the listing can find them. The text of the lines is not kept: it is read
+// again from the source files.
 #include "listing.hpp"
 
 #include "arena.hpp"

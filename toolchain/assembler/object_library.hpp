@@ -15,7 +15,6 @@ using segT = asection*;
 using addressT = uint32_t;
 using offsetT = int32_t;
 
-// Sums that wrap instead of overflowing.
 constexpr offsetT wrapping_add(offsetT a, offsetT b)
 {
     return offsetT(uint32_t(a) + uint32_t(b));

@@ -268,8 +268,8 @@ void open_input_bfds(statement_list& list, bool force)
                 open_input(list, file, force);
         } else if (s->type == lang_wild_statement_enum) {
             const char* name = static_cast<wild_statement*>(s)->filename;
-            // The script places sections of the file NAME. If it is not an input, load it here.
-            // Don't load inputs here: that would change their order, which matters for archives.
+            // The script places sections of the file NAME. Load it here only if it is not an input:
+            // loading inputs here would change their order, which matters for archives.
             if (name && !is_pattern(name) && !find_input(name))
                 lookup_name(name);
         }

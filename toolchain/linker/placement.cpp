@@ -236,8 +236,8 @@ void map_input_to_output_sections(statement_list& list, output_section_statement
     }
 }
 
-// The region of the script's last section in memory. Orphans go there, too: in the default region,
-// they would start at address 0.
+// Of the script's output sections that take up memory, returns the region of the last one. Orphans
+// go there, too: in the default region, they would start at address 0.
 static memory_region* region_at_end()
 {
     memory_region* region = nullptr;

@@ -10,8 +10,8 @@ bool plans_headers();
 
 // The size of the file's headers, as planned so far.
 addressT headers_size();
-// Plans the headers for sections that have addresses. Returns true if this changes headers_size(),
-// on which addresses may depend.
+// Plans the headers. Call this when the sections have addresses. Returns true if headers_size()
+// changed: then addresses that depend on it are out of date.
 bool plan_segments();
 // Passes the headers to the library, which then lays out the file.
 void record_segments();

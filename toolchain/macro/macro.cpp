@@ -11,7 +11,6 @@
 
 namespace {
 
-// Owns the macros, and finds them by name.
 struct macro_table {
     hash_control hash = hash_new();
 

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstdint>
 
-// If THEIRS is not empty, copies it to MINE. Returns false if this overwrote a name.
 static bool join(std::string_view& mine, std::string_view theirs)
 {
     if (theirs.empty())

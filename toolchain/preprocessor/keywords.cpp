@@ -233,7 +233,8 @@ bool process_pseudo_op(int index, sb& line)
     // `name .equ value'.
     if ((keyword->handler == do_assign || keyword->handler == do_reg) && !label.len)
         return false;
-    // Outside of expansions, .local is the assembler's own directive too.
+    // Outside of expansions, .local is the assembler's own directive too, except in the alternate
+    // and MRI syntax.
     if (keyword->handler == do_local && !alternate && !mri && !in_expansion())
         return false;
 

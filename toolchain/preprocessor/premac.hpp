@@ -102,7 +102,7 @@ struct name_hash {
 using hash_table = std::unordered_map<std::string, hs, name_hash, std::equal_to<>>;
 
 extern hash_table assign_hash_table; // EQU, ASSIGN and REG: texts for names
-extern hash_table vars;              // preprocessor variables
+extern hash_table vars;
 
 // Redefining a name is an error unless AGAIN is set, but the name gets the new text anyway.
 void hash_add_to_string_table(hash_table& table, std::string_view key, std::string_view text,
@@ -132,7 +132,8 @@ void exp_string(const exp_t& expression, sb& out);
 
 // Texts -------------------------------------------------------------------------------------------
 
-// Replaces names, variables and string functions in the rest of LINE.
+// Appends the rest of LINE to OUT. Replaces variables, string functions, and names defined by EQU,
+// ASSIGN or REG with their values.
 void process_assigns(int index, sb& line, sb& out);
 // Like process_assigns(), but also converts numbers to decimal, unless CHARACTERS is true.
 void process_statement(int index, sb& line, sb& out, bool characters = false);

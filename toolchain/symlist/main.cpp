@@ -382,7 +382,6 @@ symbols read_symbol_table(bfd* object)
 
 // ---- Line numbers
 
-// Finds the line numbers of one object.
 struct line_reader {
     struct use {
         asection* section;
@@ -489,8 +488,8 @@ void print_symbols(bfd* archive, bfd* object, const symbols& list,
 
 // ---- Files
 
-// Converts the library's compact symbols. For some, the library returns a symbol of its own. Then
-// `spare` can be used for the next one.
+// Converts the library's compact symbols. The library fills `spare`, or returns a symbol of its own
+// and leaves `spare` for the next one.
 symbols read_symbols(bfd* object, void* compact, long count, unsigned size)
 {
     symbols list;

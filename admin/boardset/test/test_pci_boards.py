@@ -61,7 +61,7 @@ class PciBoards(unittest.TestCase):
             key, name = [rows(machine.ask("resshowunclaimed")[0])[0][column]
                          for column in ("KEY", "LSETELEMENT")]
             self.assertEqual(name, "p100_1")
-            # After both boards are removed, the check at boot must not restore them.
+            # After idremove of both boards, the check at boot must not restore them.
             machine.ask(f"idinstall 1 0 0 1 KEY={key}")
             for element in ("p100_0", "p100_1"):
                 self.assertIn(SUCCESS, machine.ask(f"idremove {element} 0")[0])

@@ -151,7 +151,7 @@ struct lock {
 
 constexpr std::uint64_t size_unknown = ~std::uint64_t{0};
 
-// vnode.data points to one of these records, from inode to snode.
+// vnode.data points to an inode, xnamnode, rnode, fifonode, namenode, prnode or snode.
 struct inode {
     std::uint64_t number;
     std::uint64_t size;

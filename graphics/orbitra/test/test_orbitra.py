@@ -124,10 +124,10 @@ class OnDisplay(FolderTest):
 
     def test_hits_of_the_origin_are_drawn_over_critical_points(self):
         # This map squares numbers, so only the origin is critical. All orbits start near it and soon hit it. Kind 8
-        # draws each hit twice: first as a critical point, in the colours of kind 6, then as the origin, in the colours
-        # of kind 3.
+        # draws each hit first as a critical point, then as the origin. For the origin, it uses the colours that kind 3
+        # uses for critical points, so kinds 3 and 8 show the same picture.
         pictures = []
-        for kind in "3", "6", "8":  # shows hits of critical points, of the origin, of both
+        for kind in "3", "6", "8":  # 3: hits of critical points; 6: of the origin; 8: of both
             self.start(*"-T 14 -8 0 -A 0 -B 0 -p -x -.01 -y -.01 -w .02 -h .02 -W 24 -H 16 -S 4 -n 4".split(),
                        "-P", kind)
             window = self.screen.window("Pre-Critical Curves")
