@@ -218,8 +218,8 @@ class VirtualDisplay:
 
 
 class WindowManager:
-    """Makes new windows fit the screen, and lets no program move or resize them later. It works
-    only while one of its methods runs."""
+    """Makes new windows fit the screen unless the user chose their size. Lets no program move or
+    resize its windows. Works only while one of its methods runs."""
 
     def __init__(self, screen):
         self.screen = screen

@@ -10,7 +10,7 @@ enum class argument_style {
     decimal_numbers,
     symbol_and_numbers,
     word_and_rest, // the second argument ends only at a tab or the end of the line
-    rest           // the whole line is one argument
+    rest           // all text after the command is one argument
 };
 
 struct command {

@@ -19,7 +19,7 @@ std::string custom_name(const char* operation, int index, int x, int count);
 std::optional<word_list> custom_names(int index);
 
 // Checks that each setting, such as IRQ=5, names an ISA resource or a custom parameter of the file.
-// Otherwise a typing error like irq=5 would change nothing and report success.
+// Without this check, a typing error like irq=5 would change nothing and report success.
 bool check_names(const char* command, const word_list& settings, int index);
 
 // A user's choice for a custom parameter: its value and the text shown for it.

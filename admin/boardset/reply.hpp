@@ -13,8 +13,8 @@ struct column {
 void StartList(std::vector<column> columns);
 void AddToList(std::vector<std::string> values);
 
-// For front ends, prints the collected list or the pending errors. Then clears both. The command
-// loop calls it after every command.
+// For front ends, prints the pending errors or, if there are none, the collected list. Always
+// clears both. The command loop calls it after every command.
 void EndList();
 
 // Front ends wait for a list: for them, adds the empty list { } and returns true. For users,

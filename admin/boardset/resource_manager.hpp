@@ -42,7 +42,8 @@ bool is_set(const std::string& value);
 int read_value(const char* operation, int key, const std::string& parameter, std::string& value,
                int index = 0);
 
-// Opens the database and reads a value. Returns "-" if the value is not set, and on failure.
+// Opens the database and reads a value. If the value is not set, or on failure, the result begins
+// with "-".
 std::string value_at(const char* operation, int key, const std::string& parameter);
 
 // All keys of the open database.

@@ -44,5 +44,5 @@ bool RealDLPIexists();
 bool add_dlpi_module(word_list& modules);
 bool add_net_instance(int number, word_list& modules);
 
-// Runs a script that a board-configuration file names, if it exists.
+// Runs a script named in a board-configuration file, if the script exists.
 void run_script(const char* variable, const std::string& name);

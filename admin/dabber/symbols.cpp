@@ -57,7 +57,7 @@ const object_symbol* find_symbol(const object_view& object, const patch_request&
     return match;
 }
 
-// Throws if a closer symbol must be used: one at the address, or between it and the named symbol.
+// Throws if another symbol is at the patched address, or between that address and the named symbol.
 void check_nearest_symbol(const object_view& object, const patch_request& request,
                           const object_symbol& match)
 {

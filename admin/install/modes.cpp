@@ -7,7 +7,6 @@ namespace {
 
 constexpr mode_t all_bits = 07777;
 
-// Parses text of octal digits only. Returns -1 for other text.
 long parse_octal(const std::string& text)
 {
     if (text.empty() || text.find_first_not_of("01234567") != text.npos)

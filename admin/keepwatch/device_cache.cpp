@@ -357,7 +357,7 @@ private:
             warn("WARNING: data follows CRC section in %s: %s", path, line.c_str());
             return false;
         }
-        // Check one entry as a sample, another one in each run.
+        // Check only one entry. The process ID selects it, so that it differs from run to run.
         const dev_entry& entry = Devtp.entries[Mypid % Devtp.entries.size()];
         if (!is_current(entry)) {
             warn("WARNING: device cache mismatch: %s\n", entry.path.c_str());

@@ -13,10 +13,10 @@ struct dev_entry {
     bool verified = false;
 };
 
-// The devices of one type: in the order found, and sorted by device number and inode.
+// The character devices or the block devices.
 struct device_table {
     std::vector<dev_entry> entries;
-    std::vector<dev_entry*> sorted;
+    std::vector<dev_entry*> sorted; // by device number and inode
 
     void sort();
 };
@@ -41,7 +41,7 @@ bool is_current(const dev_entry& entry);
 dev_entry* lkupdev(std::uint32_t device, bool match_inode, bool reread);
 dev_entry* lkupbdev(std::uint32_t device, bool match_inode, bool reread);
 
-// The clone device through which a driver is opened, or null.
+// Returns the clone device through which the driver of DEVICE is opened, or null.
 dev_entry* find_clone(std::uint32_t device);
 
 // These set the current file's inode, from the table of character or block devices.

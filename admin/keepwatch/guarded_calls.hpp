@@ -10,8 +10,8 @@
 
 enum guarded_operation : int { operation_lstat, operation_readlink };
 
-// Makes a system call in the child process (with -O, in this one). Returns its result, and sets
-// errno. After a timeout, the result is 1, and errno is ETIMEDOUT.
+// Makes a system call in the child process or, with -O, without a child process. Returns its
+// result, and sets errno. After a timeout, the result is 1, and errno is ETIMEDOUT.
 int doinchild(guarded_operation operation, const char* path, void* answer, int answer_length);
 
 // Like lstat(), but guarded. Returns 0 on success.

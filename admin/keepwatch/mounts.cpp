@@ -58,8 +58,8 @@ bool readmnt()
         if (mount.type == "lo" || mount.type == "ignore")
             continue;
         try {
-            // Keep mounts that show only a part of a file system out of Mtab: if an argument names
-            // a mount in Mtab, all files of its file system are selected.
+            // An argument that names a mount in Mtab selects all files of its file system. So
+            // mounts that show only a part of a file system go to Mtparts instead.
             if (mount.is_whole())
                 enter_mount(mount);
             else

@@ -21,7 +21,6 @@ namespace {
 
 constexpr std::size_t most_addresses = 100;
 
-// Removes and returns the next item of a comma-separated list.
 std::string next_item(std::string_view& list)
 {
     const std::size_t end = std::min(list.find(','), list.size());

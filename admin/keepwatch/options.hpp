@@ -12,7 +12,7 @@ struct option {
     int (*apply)(const char* value); // returns 1 on error; null: this row is only help
 };
 
-// In the order of the help text. Some help texts depend on the settings.
+// In the order in which -h lists them. The help for some options depends on the settings.
 std::vector<option> known_options();
 
 // Stores the options in the settings, and returns the index of the first file argument. Ends the

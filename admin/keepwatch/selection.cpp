@@ -99,7 +99,8 @@ bool enter_file(const std::string& path, const std::string& mount_table_path)
     return true;
 }
 
-// If only parts of the device `path` are mounted, selects the files on it. Otherwise returns false.
+// If the file system on the device `path` is mounted only in part, selects its files. Otherwise
+// returns false.
 bool enter_device_of_parts(const std::string& path, const std::string& whole)
 {
     const auto part = std::find_if(Mtparts.begin(), Mtparts.end(), [&](const mount_point& mount) {
@@ -270,8 +271,8 @@ bool is_proc_excl(int pid, int pgrp, uid_t uid, unsigned short& state, unsigned 
         state = process_selected;
 
     // With -a, a process must match each of -g, -p and -u that is given. Without -a, a process that
-    // matches none of them is excluded only if one of them is the only selection. Otherwise, its
-    // command or files may match another selection.
+    // matches none of these options is excluded only if -g, -p or -u is the only selection.
+    // Otherwise, its command or files may match another selection.
     const int wanted = Selflags & process_kinds;
     if (Selflags == select_group || Selflags == select_process || Selflags == select_user)
         return !flags;

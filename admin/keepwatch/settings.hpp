@@ -107,8 +107,8 @@ inline field FieldSel[] = {
 };
 inline char Terminator = '\n';
 
-// The kinds of selection. Selflags has the active ones; the flags of a process or file have those
-// that it matches.
+// The kinds of selection. Selflags has the kinds in use. The selection_flags of a process or file
+// have the kinds that this process or file matches.
 enum selection_kind : unsigned short {
     select_command = 0x001,
     select_descriptor = 0x002,

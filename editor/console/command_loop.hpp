@@ -5,7 +5,7 @@
 
 struct command_builder;
 
-// Ends only by a throw. With CATCH_ERRORS it reports errors and goes on; otherwise they reach the caller.
+// Runs until a throw. With CATCH_ERRORS, it reports errors and goes on; otherwise, an error ends it, too.
 Lisp_Object run_command_loop(bool catch_errors);
 void make_selected_buffer_current(); // the buffer of the selected window
 

@@ -20,7 +20,7 @@ struct console : lcrecord_head, console_slots {
     console_type_ops* ops;
     void* data; // of the console's kind
     int32_t quit_char;
-    int32_t local_flags;         // the bits of the slots that no longer follow the default
+    int32_t local_flags;         // has a bit for each slot that no longer follows the default
     int32_t kbd_macro_fill;      // events recorded so far
     int32_t kbd_macro_committed; // events of completed commands
     bool input_watched;

@@ -1,4 +1,4 @@
-// The operations of each kind of console: `stream' (standard input and output), `tty' (a character terminal), `x' (an X
+// The operations of each kind of console: `stream' (plain input and output), `tty' (a character terminal), `x' (an X
 // display). Most code for all kinds calls these operations and does not test the kind.
 //
 // An operation that a kind lacks is null. Callers test for this, except with operations marked "required".
@@ -100,7 +100,7 @@ struct console_type_ops {
     // ---- Drawing; required, except first_letter_op
     int (*text_width_op)(face_cache_element* face, const unsigned char* characters,
                          int count) = nullptr;
-    // The size of the first letter of TEXT (`first_letter'). Null: letters of several bytes cannot be shown.
+    // The size of the first letter of TEXT. If this operation is null, letters of several bytes cannot be shown.
     letter_size (*first_letter_op)(std::string_view text) = nullptr;
     // Draws the runes of a block of LINE from FIRST up to END, or up to the end of the block if END is -1.
     // CURSOR_WIDTH is 0 if LINE has no text cursor.

@@ -54,8 +54,8 @@ void set_device_selected_frame_raw(device* d, Lisp_Object frame); // only record
 Lisp_Object find_other_device(device* d, bool on_same_console);
 void delete_frames_without_minibuffer(device* d, bool from_io_error);
 void apply_async_device_changes(); // call if async_device_change_count is not 0
-// Calls FUNCTION, without garbage collection and quitting. An error becomes a warning, or ends the program if no frame
-// can show one.
+// Calls FUNCTION, without garbage collection and quitting. An error becomes a warning if the selected frame can show
+// one; otherwise, it ends the program.
 void run_device_init_function(Lisp_Object function, Lisp_Object argument_or_nil);
 
 template <class Function> void for_each_device(Function function)

@@ -412,7 +412,7 @@ static Lisp_Object where_is(Lisp_Object definition, std::vector<Lisp_Object> map
 }
 
 // (where-is-internal DEFINITION &optional KEYMAPS FIRST-ONLY NOINDIRECT EVENT-OR-KEYS)
-// Return a list of the key sequences, vectors, that run DEFINITION.
+// Return a list of the key sequences that run DEFINITION. Each is a vector.
 // KEYMAPS is a list of keymaps to search, or one keymap to search before the
 // global one. By default, search the active keymaps, or those for EVENT-OR-KEYS.
 // With FIRST-ONLY, return only the first sequence.

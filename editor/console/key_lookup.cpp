@@ -100,7 +100,7 @@ static void add_buffer_keymaps(Lisp_Object object, map_collector& maps)
 static void add_modeline_keymaps(buffer* b, Lisp_Object event, map_collector& maps)
 {
     Lisp_Object position = event_modeline_position(event);
-    int index = position == nil ? -1 : unbox_int(position) - 1; // position 0 is beside the text
+    int index = position == nil ? -1 : unbox_int(position) - 1; // padding has position 0
     if (index >= 0 && is_string(b->generated_modeline_string) &&
         index < as_string(b->generated_modeline_string).size)
         add_extent_keymaps_at(b->generated_modeline_string, index, maps);

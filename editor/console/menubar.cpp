@@ -26,9 +26,9 @@ void refresh_frame_menubar(frame* f)
 
 // (popup-menu MENU-DESCRIPTION &optional EVENT)
 // Pop up the menu that MENU-DESCRIPTION describes.
-// It appears where the mouse button event EVENT happened. Without EVENT, it appears where a mouse button
-// ran the current command, or else at the mouse pointer.
-// Terminals have no menus: there nothing happens.
+// It appears where the mouse button event EVENT happened. By default, EVENT is the click that ran the
+// current command. If there was no such click, the menu appears at the mouse pointer.
+// On terminals, nothing happens, because they have no menus.
 static Lisp_Object popup_menu(Lisp_Object description, Lisp_Object event)
 {
     if (auto pop_up = selected_frame_or_error()->type_ops->frame_popup_menu_op)

@@ -349,7 +349,7 @@ constinit forwarded_variable next_event_variables[] = {
     // Non-nil means that a typed letter that is not Latin is read as the Latin letter on the same key.
     // Bind this to t while you ask a question that is answered by one key, such as y or n.
     {"x-latin-letters-wanted", latin_letters_wanted},
-    // A list of events of the user to read before any others.
+    // A list of key, mouse button and misc-user events. They are read before any other events.
     {"unread-command-events", unread_command_events},
     // An event to read before new input of the user, or nil.
     // The events in `unread-command-events' are read first.

@@ -138,8 +138,8 @@ constinit console_type_ops stream_console_type{
 // ---- Start-up
 
 constinit forwarded_variable stream_console_variables[] = {
-    // The console on the editor's own standard input and output.
-    // In batch mode there is no other.
+    // The console of type `stream' on the editor's own standard input and output.
+    // In batch mode, the editor starts with no other console.
     {"terminal-console", terminal_console},
     // The device of `terminal-console'.
     {"terminal-device", terminal_device},

@@ -1,4 +1,4 @@
-// The editor on plain streams: its own standard ones, or a file that is read and written.
+// The editor on plain streams: its own standard ones, or a terminal that it opens.
 #pragma once
 
 #include "console/console.hpp"

@@ -101,7 +101,7 @@ static void open_console(console* c, Lisp_Object props)
 static void close_console(console* c)
 {
     tty_console_data* tty = tty_data(c);
-    // If opening the device failed, nothing has restored the modes yet.
+    // Deleting the device has restored the modes, unless opening it failed.
     if (tty->has_saved_modes)
         tty_restore_modes(c);
     tty_flush_output(c);

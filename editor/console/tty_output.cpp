@@ -76,7 +76,7 @@ static int put_collected(int character)
 }
 
 // Only tputs can make pauses, such as `$<5>', but it misses the pause in `$$<5>'. A cursor movement can end like that:
-// the first `$' is then a column number. So tputs gets only the text from the first pause on.
+// some terminals get the column as one character, which may be `$'. So tputs gets only the text from the first `$<' on.
 static void append_capability(tty_console_data* tty, const char* capability)
 {
     const char* pause = std::strstr(capability, "$<");

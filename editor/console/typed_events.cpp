@@ -1,5 +1,4 @@
-// Recording what the user types: recent events, the dribble file, keyboard macros, auto-saves, and the help of
-// `help-form'.
+// What typing does besides running commands: it records events, auto-saves texts, and shows the help of `help-form'.
 
 #include "console/command_builder.hpp"
 #include "console/command_loop.hpp"

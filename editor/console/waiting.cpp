@@ -102,7 +102,7 @@ Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
 // Redisplay, then wait SECONDS seconds or until the user types something.
 // SECONDS may be a float. Return t if the time passed, nil if there is input.
 // With NODISPLAY, don't redisplay. During another wait, return nil without
-// waiting. During a keyboard macro and in batch mode, don't redisplay either.
+// waiting. During a keyboard macro and in batch mode, do nothing and return nil.
 static Lisp_Object sit_for_program(Lisp_Object seconds, Lisp_Object nodisplay)
 {
     int depth = binding_depth();

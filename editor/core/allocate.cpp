@@ -314,7 +314,7 @@ Lisp_Object new_bit_vector_filled(int length, int bit)
     lisp_bit_vector* record = new_bit_vector(length);
     if (bit) {
         std::memset(record->bits, 0xff, size_t(record->words()) * sizeof(uint32_t));
-        // The unused bits stay 0: comparing and hashing use whole words.
+        // Clear the unused bits, because comparing and hashing use whole words.
         if (length % 32 != 0)
             record->bits[record->words() - 1] = (1U << length % 32) - 1;
     }

@@ -237,8 +237,9 @@ enum class value_kind : int32_t {
 };
 
 // Called before a value is stored. It may replace the value, or signal to refuse it. IN is the
-// buffer or console in which the variable is set, or nil. Not called for the defaults of buffers or
-// consoles, nor by `kill-all-local-variables'.
+// buffer or console in which the variable is set, or nil. When the default of a slot is set, this is
+// called only for the buffers or consoles without a value of their own. `kill-all-local-variables'
+// resets slots without calling it.
 using change_function = void (*)(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in, int flags);
 
 // The four record types that can be in a value cell. They are adjacent, so that one range test

@@ -17,7 +17,6 @@ void hashtable_map_c(void (*function)(Lisp_Object key, Lisp_Object value, void* 
 void hashtable_remove_if_c(bool (*predicate)(Lisp_Object key, Lisp_Object value, void* data),
                            Lisp_Object table, void* data);
 
-// Equal objects have equal hashes.
 uint32_t hash_object_for_equal(Lisp_Object object, int depth);
 uint32_t hash_bytes(const void* bytes, int size);
 

@@ -176,7 +176,7 @@ struct lisp_cons {
 };
 
 // A large text can lie outside the arena (see heap.hpp), so `data' is a full pointer. `size' is -1
-// in a free header.
+// in a free lisp_string.
 struct lisp_string {
     int32_t size;
     Lisp_Object plist; // bit 31 is the string's mark

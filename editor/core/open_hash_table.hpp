@@ -1,8 +1,9 @@
 // Hash tables with open addressing and double hashing, for native code. Lisp hash tables use them too, with
 // a Lisp vector for the entries.
 //
-// Keys and values are 32-bit words: Lisp objects, addresses below 2^32, or numbers. A slot with the key 0 is
-// unused: {0, 0} ends a probe, {0, nil} is a removed entry and does not. The key 0 itself is stored separately.
+// Keys and values are 32-bit words: Lisp objects, addresses below 2^32, or numbers. A slot with the key 0 has
+// no entry. If its value is 0 too, it is empty, and a search ends there. If its value is nil, its entry was removed,
+// and a search goes on. The entry for the key 0 itself is stored separately.
 #pragma once
 
 #include "core/object.hpp"
@@ -16,8 +17,8 @@ struct open_hash_table {
     bool null_key_present;
     uint32_t null_key_value;
     int size;
-    // The number of entries, including those removed since the table was last rebuilt. Their slots do not count as
-    // empty. A search ends only at an empty slot, so the table grows before there are none.
+    // The number of entries, plus those removed since the table was last rebuilt. A search for a missing key passes
+    // over both and ends only at an empty slot, so the table grows before the last empty slot is used.
     int count;
     uint32_t (*hash)(uint32_t key);                  // null: the key is its hash
     bool (*test)(uint32_t stored_key, uint32_t key); // null: keys are compared by identity

@@ -200,8 +200,8 @@ int unified_range_table_total_size(const void* data)
     return block[1] | block[2] << 8 | block[3] << 16;
 }
 
-// Returns the address of the count, which the entries follow. Moves them first if the block was copied to
-// another alignment.
+// Returns the address of the entry count; the entries come after it. If the block was copied to another
+// alignment, first moves the count and the entries to the right place.
 static const int32_t* unified_contents(void* data)
 {
     auto* block = static_cast<unsigned char*>(data);

@@ -192,11 +192,13 @@ constinit forwarded_variable start_up_variables[] = {
     // Non-nil after an error during start-up that needs no backtrace.
     // The editor sets this variable, but does not use it.
     {"suppress-early-error-handler-backtrace", suppress_early_backtrace},
-    // The words of the command line, starting with the program's name.
+    // The program's name and the words of the command line.
+    // Options handled before Lisp starts (-t, -nw and -batch) are left out.
     {"command-line-args", command_line_args},
     // The type of the operating system.
     {"system-type", system_type},
-    // The type of machine and system for which this program was built.
+    // The name of a type of machine and system.
+    // It is always "i486-unknown-orbel3.2v5.0", whatever the editor runs on.
     {"system-configuration", system_configuration},
     // Non-nil in batch mode.
     {"noninteractive", noninteractive},

@@ -498,7 +498,7 @@ void register_variables_faces()
     }
 }
 
-// Add ((TYPE) . INSTANTIATOR) to the front of INST_LIST, if this program has consoles of TYPE.
+// Add ((TYPE) . INSTANTIATOR) to the front of INST_LIST, if this program supports consoles of TYPE.
 static Lisp_Object add_for_console_type(Lisp_Object type, Lisp_Object instantiator,
                                         Lisp_Object inst_list)
 {

@@ -32,7 +32,7 @@ struct text_line {
     int hidden_indentation = 0; // lines indented at least this far are hidden; 0: none
     bool return_hides_rest = false;
     bool octal_controls;
-    int printable_from; // bytes from this value on are shown unchanged, like those of ASCII
+    int printable_from; // bytes from this value on are shown unchanged, like printable ASCII
     bool shows_letters; // show letters of several bytes as letters, not byte by byte
     int start_column;
     int line_end_width; // of the truncation or continuation glyph
@@ -266,8 +266,8 @@ static bool add_tab(text_line& t)
     int room = s.room();
     if (room < 0 || (room == 0 && t.truncates))
         return false;
-    // Tab stops count from the start of the buffer line. If the line is scrolled, the window shows a glyph in its first
-    // column, and column START_COLUMN of the line in its second one.
+    // Tab stops count from the start of the buffer line. If the line is scrolled, the window's first column shows a
+    // glyph, and the second one shows the buffer line's column START_COLUMN.
     int origin = t.line->edges.left_in - std::max(t.start_column - 1, 0) * s.column_width;
     int stop_width = columns * s.column_width;
     int left = stop_width - (s.pixpos - origin) % stop_width;

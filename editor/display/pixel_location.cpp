@@ -115,7 +115,7 @@ static int toolbar_size(const frame* f, toolbar_position side)
     return f->toolbar_px[int(side)];
 }
 
-// Classify PIXEL in one direction. The windows take the pixels from START to END; borders and
+// Classify PIXEL, an x or y coordinate. The windows take the pixels from START to END; borders and
 // toolbars are between them and the edges of the frame.
 static location_code classify(int pixel, int start, int end, int size, int toolbar_before,
                               int toolbar_after, pixel_range* range)

@@ -340,7 +340,7 @@ static void show_echo_area(window* w)
     w->shown_buffer = echo_area_buffer;
 }
 
-// Record that W shows another part of the same buffer than at the last redisplay.
+// If W has scrolled since the last redisplay and still shows the same buffer, record that.
 static void note_scrolling(window* w, const buffer* last_buffer, int last_start)
 {
     const marker* start = as<marker>(w->start_marks[CURRENT_LINES]);

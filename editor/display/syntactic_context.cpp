@@ -30,7 +30,7 @@ struct syntax_scan_state {
     int region_start; // a position outside of strings, comments and parentheses
     int scanned_to;
     // Also a position outside of strings, comments and parentheses, or the end of the text.
-    // Below region_start: unknown.
+    // A value less than region_start means that the end is unknown.
     int region_end;
     struct buffer* buffer;
     text_context context;
@@ -122,7 +122,7 @@ void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new
         state = line_start_state;
     if (start > state.region_end)
         return;
-    // Text inserted at region_end also moves region_end, because an unclosed expression includes the new text.
+    // If an expression is not closed, region_end is the end of the text, and must move when text is inserted there.
     bool end_moves = old_end <= state.region_end - 2 || old_end == start;
     state.region_end = line_start_state.region_end =
         end_moves ? state.region_end + change : state.region_start - 1;

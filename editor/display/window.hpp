@@ -164,8 +164,8 @@ int window_hscrollbar_offset(window* w);
 int window_top_edge_reserve_height(window* w);    // pixels above the text
 int window_bottom_edge_reserve_height(window* w); // pixels below the text, with the modeline
 int window_modeline_pixel_height(window* w);
-// Return the width of the scrollbar or divider beside the text. DIVIDER_ONLY: of the divider beside
-// the modeline.
+// Return the width of the scrollbar or divider beside the text. With DIVIDER_ONLY, return the width
+// of the divider beside the modeline.
 int window_side_gutter_width(window* w, bool divider_only);
 int window_left_edge_reserve_width(window* w, bool divider_only);
 int window_right_edge_reserve_width(window* w, bool divider_only);

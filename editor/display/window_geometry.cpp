@@ -37,8 +37,8 @@ struct place_in_combinations {
     bool first = true, last = true;
 };
 
-// With first_hchild, return whether W is at the left edge (`first') and at the right edge (`last') of its frame.
-// With first_vchild, return the same for the top and the bottom. The minibuffer does not count.
+// If CHILDREN is first_hchild, return whether W is at the left edge (`first') and at the right edge (`last') of its
+// frame. If CHILDREN is first_vchild, return the same for the top and the bottom. The minibuffer does not count.
 static place_in_combinations place_among(const window* w, Lisp_Object window::*children)
 {
     place_in_combinations place;

@@ -232,7 +232,7 @@ void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, e
         if (lines == 0)
             return;
     } else {
-        lines = direction < 0 ? 0 // a screenful backward
+        lines = direction < 0 ? 0 // start_above() goes back a screenful for 0
                               : std::max(window_displayed_lines(w) - next_screen_context_lines, 1);
     }
 

@@ -125,7 +125,8 @@ Return the exit status. If point was in the old text, it moves to the end of the
                        (insert-buffer-substring output)
                        (delete-region input-start output-start)))
       (kill-buffer output)
-      (if (and output-end (not status)) (delete-region output-start output-end)) ; the user has quit
+      ;; After an error or a quit, remove the output again.
+      (if (and output-end (not status)) (delete-region output-start output-end))
       (if point (goto-char point)))
     (or (equal status 0) (message "(The command failed: %s)" status))
     status))

@@ -1,7 +1,7 @@
 ;;; selections.el --- exchanging text with other programs on the display
 
-;; Killed text becomes the clipboard, and text selected with the mouse becomes the primary selection. Cut buffers are
-;; for programs that read nothing else.
+;; Killed text becomes the clipboard, and text selected with the mouse becomes the primary selection. Killed text also
+;; goes into the display's cut buffers, for programs that read nothing else.
 
 (defvar primary-selection-buffer nil
   "The buffer whose text is offered as primary selection.")

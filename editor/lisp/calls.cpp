@@ -271,8 +271,8 @@ static void take_out_of_hook(Lisp_Object hook, Lisp_Object function, Lisp_Object
     warn_of_hook(hook, "removing the function", error);
 }
 
-// Calls FUNCTION with a copy of the hook's arguments, since it may change them. DROPPED tells which errors remove
-// FUNCTION from the hook: nil for none, or the handlers for call_with_handlers().
+// Calls FUNCTION with a copy of the hook's arguments, since FUNCTION may change them. DROPPED is nil, or handlers for
+// call_with_handlers(): after an error that they accept, FUNCTION is removed from the hook.
 static Lisp_Object call_hook_function(Lisp_Object function, int count, const Lisp_Object* args,
                                       Lisp_Object dropped)
 {
@@ -357,7 +357,7 @@ void watch_for_endless_hook(Lisp_Object hook)
     push_unwind_handler(end_watch, hook);
 }
 
-// Handlers for call_with_handlers(): the errors after which a function is removed from its hook.
+// The errors after which a function is removed from its hook, in the form that call_with_handlers() takes.
 static Lisp_Object mistakes;
 
 Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* args, hook_mode mode, bool any_error)

@@ -1,5 +1,5 @@
-// Documentation: reading it from files, recording the offsets of texts when the library is built into the
-// program, and inserting key bindings (documentation.hpp).
+// Documentation texts: reading them from files, replacing the commands in them by their keys, and recording their
+// offsets when the library is built into the program.
 //
 // The documentation file begins with a digest of its texts. An entry is 0x1f, `F' or `V', the name, a newline
 // and the text, which ends at the next 0x1f. In the text, 0x01 0x01 represents 0x01, 0x01 `0' represents

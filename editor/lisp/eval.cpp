@@ -238,7 +238,8 @@ static Lisp_Object eval_subr_form(const subr& record, Lisp_Object list, int coun
 static Lisp_Object run_lambda_unevaluated(Lisp_Object function, int count, Lisp_Object list,
                                           backtrace_record& call)
 {
-    *value_stack_take(1) = function; // evaluating an argument may redefine it
+    // Evaluating an argument may redefine the function. Then only the stack protects FUNCTION from the collector.
+    *value_stack_take(1) = function;
     Lisp_Object* args = eval_arguments(list, count);
     call.args = args;
     call.nargs = count;

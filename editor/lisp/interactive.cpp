@@ -289,8 +289,7 @@ static void read_symbol(interactive_call& call)
 
 struct code_letter {
     char letter;
-    // Whether a call that uses this letter is recorded in `command-history'. False for n and N, although they ask
-    // the user too.
+    // Whether this letter makes `command-history' record the call. False for n and N, although they ask the user too.
     bool asks;
     argument_reader read;
 };
@@ -534,7 +533,7 @@ static Lisp_Object call_as_command(Lisp_Object command, Lisp_Object record, Lisp
 }
 
 // (command-execute CMD &optional RECORD-FLAG KEYS)
-// Run the command CMD like the command loop, with the current prefix argument.
+// Run the command CMD like the command loop, with the prefix argument in `prefix-arg'.
 // A string or vector is run as a keyboard macro. For RECORD-FLAG and KEYS, see
 // `call-interactively'.
 static Lisp_Object command_execute(Lisp_Object command, Lisp_Object record, Lisp_Object keys)

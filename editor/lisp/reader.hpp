@@ -28,7 +28,7 @@ using structure_value_validator = bool (*)(Lisp_Object keyword, Lisp_Object valu
                                            errb_mode behaviour);
 
 struct structure_type;
-// INSTANTIATE is called with the list of keywords and values. VALIDATE may be null in both functions.
+// INSTANTIATE is called with the list of keywords and values. A null VALIDATE accepts everything.
 structure_type* register_structure_type(Lisp_Object type, structure_validator validate,
                                         Lisp_Object (*instantiate)(Lisp_Object data));
 void register_structure_keyword(structure_type* type, Lisp_Object keyword,

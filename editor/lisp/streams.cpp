@@ -33,8 +33,8 @@ static void stream_print(Lisp_Object x, Lisp_Object target, bool)
     print_bytes(text, length, target);
 }
 
-// The number of this run. A dumped program contains the streams that were open when it was written. It must not
-// close them, since their descriptor numbers may refer to other files now.
+// The number of this run. Each stream records the run that created it. A dumped program contains the streams that were
+// open when it was written. It must not close them, since their descriptor numbers may refer to other files now.
 static int this_run;
 
 void begin_stream_run()

@@ -382,14 +382,15 @@ bool output_file::take_name()
         return true;
     if (errno != EPERM && errno != EEXIST)
         return false;
-    string complete = std::exchange(beside, ""); // keep the new file if a signal ends the program
+    // If a signal ends the program, the file that `beside' names is deleted. Don't let that be the only copy.
+    string complete = std::exchange(beside, "");
     if (unlinkat(directory, name.c_str(), 0) == 0)
         return renameat(directory, complete.c_str(), directory, name.c_str()) == 0;
     beside = complete;
     return false;
 }
 
-// Whether others have saved the file since it was opened. On a busy disk, that may be many seconds ago.
+// Whether others have saved the file since it was opened. On a busy disk, writing the new text can take many seconds.
 // Don't compare inode numbers or fractions of seconds: on some file systems, they change by themselves.
 bool output_file::others_changed_old_text()
 {

@@ -63,7 +63,7 @@ bool call_process_function(const char* warning_text, Lisp_Object function, proce
 
 // ---- Status (process_status.cpp)
 
-extern bool delete_exited_processes; // once their end was reported
+extern bool delete_exited_processes; // when their end is reported
 void set_process_status(process* p, Lisp_Object status, int code, bool core_dumped);
 void note_process_change();
 bool notify_process_status_changes(); // reaps children first; false: nothing has changed

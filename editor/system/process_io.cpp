@@ -152,8 +152,8 @@ int process_read_output(process* p)
 
 // ---- Input
 
-// Returns when P takes input, when any process has output, or after a second. P may take no input until the
-// editor has read P's output.
+// Waits until P takes input or any process has output, at most a second. If P still takes no input, reads output,
+// because P may be stuck until its output is read.
 static void wait_until_writable(process* p)
 {
     pollfd watched[MAXDESC + 1] = {{p->outfd, POLLOUT, 0}};

@@ -1,7 +1,7 @@
 // Signals. Most handlers only set flags and wake the event loop. The quit check, which every long
 // loop calls, acts on the flags.
 //
-// There is one interval timer. It serves the earliest asynchronous timeout, or interrupts a blocking
+// One interval timer sends SIGALRM. It serves the earliest asynchronous timeout, or interrupts a blocking
 // system call after some seconds.
 
 #include "system/signals.hpp"

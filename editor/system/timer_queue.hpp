@@ -16,7 +16,6 @@ void timer_queue_remove(timer_node** queue, int id);                           /
 bool timer_queue_time_left(const timer_node* queue, timeval* left); // false: there is no timer
 int timer_queue_pop(timer_node** queue); // the first one's id; there must be one
 
-// The present time plus MILLISECONDS.
 timeval time_of_day_after(int64_t milliseconds);
 inline bool is_later(const timeval& a, const timeval& b)
 {

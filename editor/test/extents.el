@@ -248,7 +248,7 @@
                  (lambda (extent) (set-extent-endpoints (copy-extent extent) 11 12))
                  (lambda (extent) (apply 'set-extent-endpoints (copy-extent extent) (range extent)))
                  (lambda (extent) (goto-char (extent-start-position extent)) (insert "xy"))
-                 ;; After this deletion, extents 4 and 5 start at 6. 5 is longer, so it comes first now.
+                 ;; After this deletion, extents 4 and 5 both start at 6. The longer one, extent 5, comes first now.
                  (lambda (extent) (if (= (extent-property extent 'n) 4) (delete-region 6 8)))
                  (lambda (extent) (goto-char 1) (insert "xy") (next-extent-change 14)
                    (ranges-in nil 9 12)))))

@@ -279,7 +279,7 @@ class Redisplay(unittest.TestCase):
 
 # Random changes. Each is drawn, and after every four of them the whole screen is drawn again for comparison.
 #
-# If this finds a fault, add a row for it to TEXTS: once CHANGES is edited, the same seed gives other changes.
+# If this finds a fault, add a row for it to TEXTS: once CHANGES is edited, the same seed may no longer find it.
 # After work on redisplay, try more seeds: SEEDS="100 400" tries those from 100 to 399.
 SEEDS = range(*map(int, os.environ.get("SEEDS", "1 6").split()))
 CHANGES = r"""

@@ -9,7 +9,6 @@ from collection import PATIENCE, FolderTest, program, run
 
 class StartUp(FolderTest):
     def lisp(self, text, *arguments, before=()):
-        """Run TEXT as a file in batch mode."""
         path = self.write("file.el", "(setq purify-flag nil)\n" + text)
         return run("tquill", *before, "-l", path, "-batch", *arguments)
 

@@ -1,4 +1,3 @@
-// Expanding abbrevs while characters are typed.
 #pragma once
 
 #include "core/object.hpp"

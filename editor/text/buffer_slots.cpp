@@ -120,7 +120,8 @@ constinit forwarded_variable buffer_slot_variables[] = {
     // Non-nil if the visited file has already been backed up.
     {"buffer-backed-up", in_buffer, &slots.backed_up},
     // The length of the text when it was last read, saved or auto-saved.
-    // -1 means that auto-saving was turned off.
+    // -1 means that auto-saving was turned off, or that a lot of text was deleted. In
+    // the second case, the next auto-save writes to another file.
     {"buffer-saved-size", in_buffer, &slots.saved_size},
     // The name of the file for auto-saving this buffer, or nil.
     {"buffer-auto-save-file-name", in_buffer, &slots.auto_save_file_name},

@@ -63,8 +63,8 @@ bool extents_have_equal_properties(extent* a, extent* b, int depth = 0);
 // A new extent of OBJECT with SOURCE's properties. If START is -1, it is detached.
 extent* copy_extent_internal(extent* source, int start, int end, Lisp_Object object);
 
-// Call this after undo has copied text from OFFSET in STRING to POSITION in BUFFER. Removes the text properties of
-// the copy that the text in STRING does not have.
+// Call this after undo has copied text from OFFSET in STRING to POSITION in BUFFER. Removes the text properties that
+// the copy has, but the text in STRING does not.
 void drop_inherited_text_properties(Lisp_Object buffer, int position, int length,
                                     Lisp_Object string, int offset);
 

@@ -409,10 +409,11 @@ static bool has_text_at(Lisp_Object object, int position, at_side side)
 // (extent-at POS &optional OBJECT PROPERTY BEFORE AT-FLAG)
 // Return the innermost extent of OBJECT at POS, or nil.
 // OBJECT is a buffer or string; nil means the current buffer. If PROPERTY is
-// non-nil, consider only extents that have it. If BEFORE is an extent, consider
-// only those before it in the order of `next-extent'. AT-FLAG defines "at":
-// `after' (the default): the extent covers the character after POS; `before': it
-// covers the one before POS; `at': it covers POS, or starts or ends there.
+// non-nil, consider only extents that have it. If BEFORE is an extent at POS,
+// consider only those before it in the order of `next-extent'; an extent elsewhere
+// in OBJECT has no effect. AT-FLAG defines "at": `after' (the default): the extent
+// covers the character after POS; `before': it covers the one before POS; `at': it
+// covers POS, or starts or ends there.
 static Lisp_Object extent_at(Lisp_Object position, Lisp_Object object, Lisp_Object property,
                              Lisp_Object before, Lisp_Object at_flag)
 {

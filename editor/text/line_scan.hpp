@@ -17,5 +17,5 @@ inline int scan_for_char(buffer* b, unsigned char character, int start, int end,
 
 int scan_to_newline(buffer* b, int from, int count);
 int scan_to_newline_quiet(buffer* b, int from, int count); // without a quit check
-// The position of the COUNT-th newline; LIMIT if there are fewer before it.
+// Like scan_for_byte with LIMIT as END, but returns the position of the newline itself, not the one after it.
 int find_line_end_position(buffer* b, int from, int limit, int count);

@@ -23,7 +23,7 @@ private:
     unsigned char translate[256];
     bool forward, exact;
     // may_be_last[B]: whether a byte B in the searched text matches the last byte of WANTED.
-    // may_be_previous[B]: whether it matches the byte before that; true if there is none.
+    // may_be_previous[B]: whether B matches the second-last byte of WANTED; true if WANTED has only one byte.
     bool may_be_last[256], may_be_previous[256];
 };
 

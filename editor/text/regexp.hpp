@@ -138,11 +138,12 @@ public:
 
 private:
     // An entry of the stack: what to do after a failure. If TARGET is not negative, continue at that place in the
-    // program. Otherwise TARGET is ~GROUP: restore the group's old start, LOW, and its old end, HIGH.
+    // program, and try the offsets in the text from HIGH down to LOW. Otherwise TARGET is ~GROUP: restore the group's
+    // old start, LOW, and its old end, HIGH.
     struct pending_alternative {
         int32_t target;
-        int32_t low, high; // the offsets in the text to try, from HIGH down to LOW
-        int32_t below;     // the alternative to try after this one
+        int32_t low, high;
+        int32_t below; // the alternative to try after this one
     };
 
     int run_program(int start);

@@ -7,7 +7,8 @@
 
 #include "text/syntax.hpp"
 
-// Operands are single bytes. Only an OFFSET has two, low byte first; it is relative to the next instruction.
+// An operand in capitals is a single byte. Only an OFFSET has two, low byte first; it is relative to the next
+// instruction.
 enum regexp_operation : unsigned char {
     rx_succeed, // the end of every program
 

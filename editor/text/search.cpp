@@ -444,11 +444,11 @@ constinit primitive search_primitives[] = {
 };
 
 constinit forwarded_variable search_variables[] = {
-    // A regexp that matches the text before the end of a word, or nil.
-    // The editor does not use it. It is for Lisp code that moves over words.
+    // A regexp for Lisp code that moves forward over words, or nil.
+    // The editor does not use it.
     {"forward-word-regexp", forward_word_regexp},
-    // A regexp that matches the text after the start of a word, or nil.
-    // The editor does not use it. It is for Lisp code that moves over words.
+    // A regexp for Lisp code that moves backward over words, or nil.
+    // The editor does not use it.
     {"backward-word-regexp", backward_word_regexp},
 };
 

@@ -147,9 +147,9 @@ static void adjust_records(Lisp_Object records, change_by_program change)
             int place = std::abs(unbox_int(rest)), size = as_string(first).size;
             rest = box_int(unbox_int(rest) < 0 ? -change.moved(place) : change.moved(place));
             if (change.start < place && place < change.end) {
-                // The program removed the text around the place where the user had deleted something. The older records
-                // refer to the text before that deletion. There, the program's change would consist of two ranges, but
-                // CHANGE can describe only one. So drop the older records.
+                // The program removed the text on both sides of a place where the user had deleted something. For the
+                // older records, the deleted text still stands between the two sides, but CHANGE can describe only one
+                // range. So drop the older records.
                 cdr_of(cell) = nil;
             } else if (place < change.start || (place == change.start && place < change.end)) {
                 change.start += size;
@@ -185,8 +185,8 @@ static Lisp_Object copy_records(Lisp_Object records)
 
 static void note_change_by_program(buffer* b, const change_by_program& change)
 {
-    // If pending_records is the end of undo_list, copy it, so that each list is adjusted separately. The new positions
-    // in a record depend on the newer records of its list, and undo_list has more of them.
+    // The new positions in a record depend on all newer records in the same list. So if undo_list ends with
+    // pending_records, copy pending_records first: the two lists need different positions.
     if (undo_buffer == to_lisp(b)) {
         if (pending_records != nil && ends_with(b->undo_list, pending_records))
             pending_records = copy_records(pending_records);

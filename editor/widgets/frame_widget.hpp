@@ -49,7 +49,7 @@ inline frame_widget_part& frame_part(Widget w)
 
 void frame_widget_update_size_increments(Widget w); // call after the default face changes
 void frame_widget_set_char_size(Widget w, int columns, int rows);
-void frame_widget_fit_container(Widget w); // call when the widget needs another size
+void frame_widget_fit_container(Widget w); // resizes the container to fit W
 
 // ---- TopLevelQuillShell, TransientQuillShell
 

@@ -289,7 +289,8 @@ static void grab_pointer(Widget w, Time time)
     open_menus.append(w); // even if the grab failed, so that keys can close the menu
 }
 
-// Use CurrentTime: the server ignores times before the grab, and the click may be older.
+// Use CurrentTime. With the time of the click, the server would not release the pointer if the
+// click came before the grab.
 static void release_pointer(Widget w)
 {
     forget_open_menu(w);

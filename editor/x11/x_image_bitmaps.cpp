@@ -151,7 +151,6 @@ static bitmap inline_bitmap(Lisp_Object data)
             as_string(car_of(cdr_of(cdr_of(data)))).data};
 }
 
-// Signal an error if the server refuses.
 static Pixmap make_pixmap(Display* display, const bitmap& b, unsigned long foreground,
                           unsigned long background, int depth)
 {

@@ -200,8 +200,8 @@ bool menu_conversion::convert(Lisp_Object description, wlib_value* item, int dep
     return true;
 }
 
-// Return null if everything is left out. The garbage collector does not see the Lisp objects in the
-// new items, so it must not run.
+// Return null if everything is left out. Forbid garbage collection meanwhile, because it does not
+// see the Lisp objects in the new items.
 static wlib_tree menu_descriptor_to_items(Lisp_Object description,
                                           const menu_conversion& conversion)
 {

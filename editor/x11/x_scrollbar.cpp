@@ -332,7 +332,7 @@ static void x_refresh_scrollbar_status(window* w, bool active, int size, window_
     XtManageChild(data->widget);
     if (!XtIsRealized(data->widget))
         return;
-    XRaiseWindow(XtDisplay(data->widget), XtWindow(data->widget)); // it lies over the text
+    XRaiseWindow(XtDisplay(data->widget), XtWindow(data->widget)); // over the text window
     apply_pointer(w, data->widget);
     keep_picture(frame_of(w), data);
 }

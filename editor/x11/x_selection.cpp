@@ -368,7 +368,6 @@ static Lisp_Object x_request_selection(const device* d, Lisp_Object selection, L
 
 // ---- Primitives
 
-// nil means `PRIMARY', and t means `SECONDARY'.
 static Lisp_Object selection_argument(Lisp_Object selection)
 {
     check_symbol(selection);

@@ -205,7 +205,7 @@ static void x_remove_timeout(int id)
         }
 }
 
-// After a timer, processes come before the next timer. Otherwise, slow timers would block them.
+// After a timer, processes come before the next timer. Otherwise, timers with slow functions would block processes.
 static bool timer_was_last;
 
 static void take_completed_timer(event* e)

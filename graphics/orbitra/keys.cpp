@@ -136,7 +136,7 @@ static void toggle_lyapunov(plot_window&)
     show_empty(*which);
     reset_params();
     if (!vexel) {
-        // The axes of the old picture were these two parameters. Keep the values it had reached.
+        // These parameters were the axes of the old picture. Set them to the point it had reached.
         params[size_t(p1)] = a;
         params[size_t(p2)] = b;
     }

@@ -165,7 +165,7 @@ static const scene scenes[scene_count + 1] = {
              params[2] = drand48() / 5 - 0.3;
              given[0] = given[1] = given[2] = 1;
          }},
-    // Any other number
+    // For scene numbers that are out of range
     {.plane = {5.8, 1.8, 20, 3}, .orbits = {-1.475, -1.509375, 2.984375, 4.25}},
 };
 

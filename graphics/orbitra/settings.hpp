@@ -30,7 +30,7 @@ inline bool size_given = false; // with -W or -H
 inline int mapindex = -1; // -1: none has been chosen
 inline const map_entry* map = &Maps[0];
 inline parameters params;
-inline std::array<int, parameter_count> given; // parameters that stay when the map changes
+inline std::array<int, parameter_count> given; // whether each parameter stays when the map changes
 inline point start = {0.3, 0.7};               // where orbits start if the picture shows parameters
 inline int start_x_given, start_y_given;       // the user gave the start point
 inline int randinit;                           // a random start point for each row

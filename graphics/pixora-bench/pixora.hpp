@@ -67,7 +67,8 @@ PixoraImage* PixoraLoadImage(PixoraData* data, const char* name, const PixoraCol
 void PixoraDestroyImage(PixoraData* data, PixoraImage* image);
 Pixmap PixoraCopyImageToPixmap(PixoraData* data, const PixoraImage* image);
 Pixmap PixoraCopyMaskToPixmap(PixoraData* data, const PixoraImage* image);
-Pixmap PixoraMoveImageToPixmap(PixoraData* data, PixoraImage* image); // the caller now owns it
+// The caller now owns the pixmap.
+Pixmap PixoraMoveImageToPixmap(PixoraData* data, PixoraImage* image);
 Pixmap PixoraMoveMaskToPixmap(PixoraData* data, PixoraImage* image);
 
 // Draws the image in this size into a new pixmap. If it has a transparent colour, also creates its

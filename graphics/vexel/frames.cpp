@@ -45,7 +45,6 @@ void replay()
     draw_slot(frames[frame]);
 }
 
-// Starts a picture of this part in the current slot.
 static void start_picture(const rectangle& part)
 {
     shown = frames[frame].shown = part;

@@ -35,7 +35,7 @@ struct tcp_ends_hash {
     }
 };
 
-// The sequence numbers from which each end counts.
+// What make_relative() subtracts from the sequence numbers of each end.
 struct tcp_conversation {
     uint32_t first, second;
 };

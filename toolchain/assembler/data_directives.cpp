@@ -102,7 +102,6 @@ static void emit_bignum(int count, unsigned char padding, int size)
             i / 2 < count ? char(generic_bignum[size_t(i / 2)] >> (i % 2 * 8)) : char(padding);
 }
 
-// Negates the first COUNT littlenums of generic_bignum.
 static void negate_bignum(int count)
 {
     uint32_t carry = 1;
@@ -225,7 +224,8 @@ static int hex_float(int type, char* bytes)
 
 constexpr int longest_float = 12;
 
-// Reads a decimal float, or a hexadecimal one after ':'. Returns its length, or -1 after a message.
+// Reads a decimal float, or a hexadecimal one after ':', into BYTES. Returns the number of bytes,
+// or -1 after a message.
 static int read_float(int type, char* bytes)
 {
     skip_blank();

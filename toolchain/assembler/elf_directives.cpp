@@ -102,8 +102,8 @@ static void obj_elf_previous(int)
 struct section_kind {
     unsigned type = 0;
     unsigned attributes = 0;
-    // Whether the attribute letters are "". With any letters, @progbits allocates a section that is
-    // not in special_sections, even if the letter a is missing.
+    // Whether the attribute letters are "". If not, @progbits implies the letter a unless the
+    // section is in special_sections.
     bool no_letters = false;
 };
 

@@ -7,7 +7,7 @@
 
 extern bool flag_debug;                  // -D
 extern bool flag_signed_overflow_ok;     // -J
-extern bool flag_warn_displacement;      // -K: warn about .word values that need a jump table
+extern bool flag_warn_displacement;      // -K: warn about .word distances too large for 16 bits
 extern bool flag_keep_locals;            // -L
 extern bool flag_mri;                    // -M
 extern bool flag_readonly_data_in_text;  // -R

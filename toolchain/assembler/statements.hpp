@@ -25,8 +25,8 @@ struct pseudo_typeS {
 };
 
 extern char* input_line_pointer;
-extern char* buffer_limit;     // end of the lines in the buffer; points to a NUL
-extern symbolS* line_label;    // the label on this line
+extern char* buffer_limit; // end of the lines in the buffer; points to a NUL
+extern symbolS* line_label;
 extern bool mri_pending_align; // the next statement without may_be_odd needs an even address
 
 // Bytes that names can contain or begin with, and bytes that can end a statement.

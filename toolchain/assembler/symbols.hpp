@@ -59,9 +59,9 @@ void symbol_remove(symbolS* symbol, symbolS** rootP, symbolS** lastP);
 
 symbolS* colon(const char* name); // defines a label at the current location
 
-// Returns the symbol that an expression must contain if it mentions SYMBOL now. The expression
-// keeps the present value, even if SYMBOL is set again later. If SYMBOL has no value yet, the
-// expression gets the value that is set last.
+// Returns the symbol to use in an expression that mentions SYMBOL: SYMBOL itself or a copy of it.
+// The expression keeps the present value, even if SYMBOL is set again later. If SYMBOL has no value
+// yet, the expression gets the value that is set last.
 symbolS* symbol_for_use(symbolS* symbol);
 // Call this before setting SYMBOL, and set the symbol that it returns. That can be a new symbol
 // with the same name, so that earlier expressions keep the old value.

@@ -336,8 +336,8 @@ void exp_restore_symbols()
     }
 }
 
-// Whether no input defines the symbol. This includes bfd_link_hash_new: the library gives that type
-// to an undefined symbol that a script will define.
+// Whether the symbol is undefined or common. bfd_link_hash_new counts as undefined: the library
+// gives that type to an undefined symbol that a script will define.
 static bool is_missing(const bfd_link_hash_entry* h)
 {
     return h->type == bfd_link_hash_new || h->type == bfd_link_hash_undefined ||

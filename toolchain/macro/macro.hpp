@@ -53,7 +53,8 @@ const char* define_macro(int index, sb& line, const sb& label, macro_line_source
 // A COMMENT_CHAR of 0 means that there is none.
 bool check_macro(const char* line, sb& out, char comment_char, const char*& error);
 
-// Expands an .irp or .irpc into OUT. Its operands begin at INDEX of LINE; the body follows.
+// Expands an .irp or .irpc into OUT. Its operands begin at INDEX of LINE. GET_LINE supplies the
+// body. Returns an error text or nullptr.
 const char* expand_irp(bool irpc, int index, sb& line, sb& out, macro_line_source get_line,
                        char comment_char);
 

@@ -1,4 +1,4 @@
-// The file system types that this kernel supports, numbered from 1.
+// The file system types of the kernel image, numbered from 1.
 
 #pragma once
 

@@ -119,8 +119,8 @@ void image_builder::build(std::span<const int> process_ids)
     }
     std::sort(found.begin(), found.end());
 
-    // The scan needs at least one process and one cached name. So add a name, and a system process,
-    // which the scan skips.
+    // The scan reports an error if there is no process or no cached name. So add a name, and a
+    // system process, which is never listed.
     kernel::proc scheduler{};
     scheduler.flags = kernel::system_process;
     link_process(scheduler);
@@ -378,7 +378,8 @@ address image_builder::file_of(int descriptors, int information, const char* nam
     return memory.put(file);
 }
 
-// Fields of a line: "lock:" with index, kind, ADVISORY, type, owner, device and inode, start, end.
+// A line is like "lock:\t1: POSIX ADVISORY WRITE 86 fe:00:123 0 EOF". The last four fields are the
+// owner, the file, the first byte and the last byte.
 void image_builder::add_locks(address vnode, std::string_view information, int process_id)
 {
     while (information.starts_with("lock:\t")) {

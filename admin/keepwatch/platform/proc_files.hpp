@@ -35,7 +35,7 @@ bool cached_path_status(const char* path, struct statx& status);
 struct mount_point {
     int id;
     std::uint32_t device; // from kernel::device_number()
-    std::string root;     // the directory of the file system that is mounted here
+    std::string root;     // the mounted part: its path inside the file system
     std::string directory;
     std::string type;
     std::string special;

@@ -70,7 +70,7 @@ TEST(Sockets, SlowClientsBlockOnlyWhileTooMuchIsUnsent)
     Multiplexor mux;
     mux.addClient(accepted.get());
     const std::vector<char> kept(Multiplexor::mostUnsent),
-        more(12 << 20); // the kernel buffers less
+        more(12 << 20); // more than the kernel's buffers can hold
     mux.deliverNexusInput(1, kept.data(), kept.size());
     auto reader = std::async(std::launch::async, [&] {
         std::vector<char> taken(more.size());

@@ -7,7 +7,7 @@
 #include <string_table.hpp>
 
 constexpr int MAX_OPERANDS = 3;
-constexpr int MAX_EXPRESSIONS = 2; // displacements or immediates of an instruction
+constexpr int MAX_EXPRESSIONS = 2; // of each kind in an instruction: displacements, immediates
 constexpr int MAX_PREFIXES = 5;
 constexpr int none = -1;
 

@@ -1,4 +1,4 @@
-// Chooses the form of an instruction by its operands, and then the operand size.
+// Chooses an instruction's form, which depends on its operands, and then its operand size.
 #include "instruction.hpp"
 #include "target.hpp"
 
@@ -85,8 +85,8 @@ static bool choose_suffix(const uint32_t overlaps[])
     }
     // The last register that is neither a port nor a shift count determines the operand size.
     const reg_entry* reg = nullptr;
-    // Whether the suffix `b' can select the low byte of a larger register. The template that
-    // matched may have no byte form: without this check, `cmpb $1,%ecx' would compare all of %ecx.
+    // Whether the suffix `b' can select the low byte of a larger register. It cannot if the
+    // template has no byte form: `cmpb $1,%ecx' would compare all of %ecx.
     bool has_bytes = insn.tm->opcode_modifier & (om_w | om_short_form_w);
     bool has_sizes = false;
     for (int n = 0; n < insn.operands; ++n) {

@@ -23,8 +23,8 @@ void make_got_relative(expressionS* symbol);
 // Parses @GOTOFF after a symbol in data, as in jump tables of position-independent code.
 void md_data_specifier(expressionS* value);
 
-// Jumps. A jump to a symbol starts with a distance of one byte and may grow. Its fragment's
-// fr_subtype is one of these kinds, plus 0 for a byte, 1 for a word, 2 for a long distance.
+// Jumps. A jump to a symbol first stores its distance in one byte, and may grow. Its fragment's
+// fr_subtype is one of these kinds, plus 0, 1 or 2 if the distance is stored in 1, 2 or 4 bytes.
 enum { conditional_jump = 4, unconditional_jump = 8 };
 struct relax_type {
     int rlx_forward; // longest distances, from the byte after the opcode

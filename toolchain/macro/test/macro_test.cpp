@@ -40,7 +40,6 @@ static void start(syntax syntax)
     macro_number = 0;
 }
 
-// Returns the error, or "" on success.
 static std::string define(const std::string& operands, const std::string& body,
                           const std::string& label = "")
 {
