@@ -2,7 +2,7 @@
 // commands from users and from a graphical front end.
 //
 // The resource manager (resmgr) has a numbered key for each board. The link kit has the files from
-// which the kernel and its modules are built. A board's element is its name, such as net0 or e3B_0.
+// which the kernel and its modules are built. A board's element is its name, such as net0 or abc_0.
 
 #include "board_files.hpp"
 #include "boot_check.hpp"

@@ -12,7 +12,7 @@ int AtMAX_BDLimit(int index);
 // slow. So use one object to list many boards, but a new one for each installation.
 class element_names {
 public:
-    // "net2" for MDI drivers, "e3B_1" for others; empty after a failure, which is reported.
+    // "net2" for MDI drivers, "abc_1" for others; empty after a failure, which is reported.
     std::string next(const char* operation, int index);
 
     // The "net" number for an MDI board such as "e3B0": the one that an interrupted

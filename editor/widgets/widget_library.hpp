@@ -34,7 +34,7 @@ struct wlib_value {
     std::string value;
     std::string key; // shown beside the name
     bool enabled = false, selected = false;
-    bool edited = false; // by the user
+    bool edited = false; // the value was read from its widget
     wlib_change change = wlib_change::none;
     void* call_data = nullptr;
     std::optional<std::string> label; // text that a menu shows; set when it is first needed

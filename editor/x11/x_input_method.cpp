@@ -39,8 +39,8 @@ static void open_input_method(x_device_data* data)
     std::setlocale(LC_CTYPE, own.c_str());
 }
 
-// Return the letter of a keysym that contains the letter's code: a Latin-1 keysym, or 0x1000000
-// plus the Unicode value. Return 0 for other keysyms, and for ASCII.
+// Return the letter of a Latin-1 keysym, or of one that is 0x1000000 plus a Unicode value. Return 0
+// for other keysyms, and for ASCII.
 static char32_t letter_of(KeySym keysym)
 {
     constexpr KeySym unicode = 0x1000000;

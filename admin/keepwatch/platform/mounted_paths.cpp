@@ -9,7 +9,6 @@
 
 using kernel::address;
 
-// The types whose files are on a server.
 static constexpr std::string_view network_types[] = {
     "9p",         "afs",    "beegfs", "ceph", "cifs", "coda",  "fuse.glusterfs",
     "fuse.sshfs", "lustre", "nfs",    "nfs4", "smb3", "smbfs",
