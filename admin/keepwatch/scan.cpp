@@ -182,8 +182,8 @@ void read_proc()
 {
     if (Var.processes < 1)
         fatal("bad proc table size: %d\n", Var.processes);
-    // Saved memory has at least three processes: if fewer are found, reading has failed. `image` is
-    // made from /proc, which can show fewer in a container.
+    // Saved memory has at least three processes: if fewer are found, reading has failed. The
+    // running system (`image`) can show fewer, in a container.
     const std::size_t fewest = image ? 0 : 3;
     for (int attempt = 0; attempt < 5; attempt++)
         if (copy_proc_chain(fewest))

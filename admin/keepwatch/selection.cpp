@@ -270,9 +270,9 @@ bool is_proc_excl(int pid, int pgrp, uid_t uid, unsigned short& state, unsigned 
     if (flags)
         state = process_selected;
 
-    // With -a, a process must match each of -g, -p and -u that is given. Without -a, a process that
-    // matches none of these options is excluded only if -g, -p or -u is the only selection.
-    // Otherwise, its command or files may match another selection.
+    // If -g, -p or -u is the only selection, the process must match it. With -a, it must match each
+    // of them that is given. Otherwise, it is not excluded here: its command or files may match
+    // another selection.
     const int wanted = Selflags & process_kinds;
     if (Selflags == select_group || Selflags == select_process || Selflags == select_user)
         return !flags;

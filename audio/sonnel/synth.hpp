@@ -1,5 +1,5 @@
-// The synthesis filter of one channel. It works on twelve sample times at once: 32 rows of subband
-// values in, 384 PCM samples out.
+// The synthesis filter of one channel. It makes 384 PCM samples at once, from 12 values of each of
+// the 32 subbands.
 
 #pragma once
 

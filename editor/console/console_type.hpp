@@ -1,5 +1,5 @@
 // The operations of each kind of console: `stream' (plain input and output), `tty' (a character terminal), `x' (an X
-// display). Most code for all kinds calls these operations and does not test the kind.
+// display). Other code mostly calls these operations instead of testing the kind.
 //
 // An operation that a kind lacks is null. Callers test for this, except with operations marked "required".
 #pragma once

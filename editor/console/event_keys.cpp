@@ -280,8 +280,8 @@ constinit primitive event_key_primitives[] = {
 };
 
 constinit forwarded_variable event_key_variables[] = {
-    // The symbol property that holds the character of a function key, or nil.
-    // With it, keys such as `eacute' insert text.
+    // The name of the property that holds the character inserted by a key such as `eacute'.
+    // If this variable is nil, or the key lacks that property, `ascii-character' is used.
     {"character-set-property", character_set_property},
 };
 

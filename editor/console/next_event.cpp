@@ -245,10 +245,8 @@ static bool read_next_event(Lisp_Object event)
     return true;
 }
 
-// After a prefix key, or if Latin letters are wanted, a letter of another script is read as the Latin letter on the
-// same key. The typed letter has one event for each byte (see `in_sequence' in event.hpp). This function changes the
-// last of them to the Latin letter. It returns false if the caller must drop E: for the events before the last one,
-// and if the key has no Latin letter.
+// After a prefix key, or if Latin letters are wanted, changes a letter of another script to the Latin letter on the
+// same key, as described at `in_sequence' in event.hpp. Returns false if the caller must drop E.
 static bool settle_key(event* e)
 {
     if (e->type_code != key_press || e->key.in_sequence == box_int(0))

@@ -173,7 +173,7 @@ static void draw_text(window* w, int row, int column, int face_index, std::strin
 // Neighbouring runes of one face, which are written together.
 static Dynarr<char> run_text;
 
-// Prompts, modelines and glyphs may hold control characters and parts of letters, which must not reach the terminal.
+// Prompts, modelines and glyphs may hold control characters and stray UTF-8 bytes, which must not reach the terminal.
 static void append_character(const window* w, int code)
 {
     bool is_control = (code & 0x7f) < ' ' || code == 127;

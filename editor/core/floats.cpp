@@ -191,7 +191,7 @@ template <double (*function)(double)> static Lisp_Object real_function(Lisp_Obje
 // ---- Powers, logarithms, angles
 
 // (atan Y &optional X)
-// Return the arc tangent of Y, or if X is given the angle of the point (X, Y).
+// Return the arc tangent of Y, or the angle of the point (X, Y) if X is given.
 static Lisp_Object atan(Lisp_Object y, Lisp_Object x)
 {
     if (x == nil)

@@ -117,7 +117,8 @@ static int lowest_free;                             // no block below this one i
 static uint64_t free_blocks[arena_blocks / 64 + 1]; // all 0 from heap_limit on
 
 // For each word of free_blocks, an upper bound for the length of the free runs that start in it. A
-// search skips words whose bound is too small, and corrects bounds that are too large.
+// search skips words whose bound is less than it needs. If it finds no room in a word, it sets the
+// bound to the length of the longest run there.
 static uint16_t longest_run[arena_blocks / 64 + 1];
 
 static int next_free(int from)

@@ -318,7 +318,7 @@ inline Lisp_Object& cdr_of(Lisp_Object x)
 // ---- The three distinguished objects
 
 extern Lisp_Object nil, t;
-extern Lisp_Object unbound_marker; // the content of a void value or function cell
+extern Lisp_Object unbound_marker; // stands for a missing value or function definition
 
 inline bool is_list(Lisp_Object x)
 {

@@ -415,7 +415,8 @@ constinit primitive property_list_primitives[] = {
     {"valid-plist-p", valid_plist_p},
     // (canonicalize-plist PLIST &optional NIL-MEANS-NOT-PRESENT)
     // Remove repeated properties from PLIST, which is changed; the first of each stays.
-    // If NIL-MEANS-NOT-PRESENT is non-nil, first remove all properties before the first non-nil value.
+    // If NIL-MEANS-NOT-PRESENT is non-nil, begin by removing properties from the start of PLIST
+    // until one has a non-nil value.
     // Return the new list.
     {"canonicalize-plist", canonicalize<false>, required(1)},
     // (lax-plist-get PLIST PROPERTY &optional DEFAULT)

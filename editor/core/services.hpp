@@ -221,7 +221,7 @@ Lisp_Object make_directory_name_table(const char* directory);
 [[noreturn]] void signal_file_error_detail2(const char* message, const char* detail,
                                             Lisp_Object first, Lisp_Object second);
 
-// Auto-save and lock files.
+// Auto-saving and file locks.
 Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only);
 bool everything_is_auto_saved();
 void take_file_lock(Lisp_Object truename);

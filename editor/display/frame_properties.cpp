@@ -43,7 +43,7 @@ static bool names_glyph(Lisp_Object property)
     return is_symbol(property) && get(property, symbols.const_glyph_variable, nil) != nil;
 }
 
-// Whether PROPERTY has the form [FACE PROPERTY].
+// Whether PROPERTY has the form [FACE FACE-PROPERTY].
 static bool names_face_property(Lisp_Object property)
 {
     return is_vector(property) && as_vector(property).size == 2;
@@ -158,8 +158,8 @@ static Lisp_Object stored_property(frame* f, Lisp_Object property, Lisp_Object d
 }
 
 // (frame-property FRAME PROPERTY &optional DEFAULT)
-// Return the value of PROPERTY on FRAME, by default the selected one, or DEFAULT when it has none.
-// See `set-frame-properties'.
+// Return the value of PROPERTY on FRAME, or DEFAULT if FRAME has no such property.
+// FRAME nil means the selected frame. See `set-frame-properties'.
 static Lisp_Object frame_property(Lisp_Object frame, Lisp_Object property,
                                   Lisp_Object default_value)
 {

@@ -357,7 +357,8 @@ static bool add_character(text_line& t, int c)
     return c < 128 ? add_char_rune(s, c) : add_octal_escape(s, c);
 }
 
-// Add the letter that begins with C, or C alone. END receives the position after the letter.
+// C is the byte at the current position. If a printable letter of several bytes starts there, add the letter, and set
+// END to the position after it. Otherwise, add only C.
 static bool add_text_letter(text_line& t, int c, int& end)
 {
     line_writer& s = t.s;

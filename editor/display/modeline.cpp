@@ -1,4 +1,4 @@
-// Builds modelines from the buffer's `modeline-format', and frame titles, which use such formats.
+// Builds modelines and frame titles from formats such as `modeline-format'.
 
 #include "core/allocate.hpp"
 #include "core/hash_tables.hpp"

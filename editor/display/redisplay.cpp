@@ -242,8 +242,8 @@ static output follow_text(window_refresh& r)
     return must_recentre(r) ? recentre(r) : regenerate_around_point(r);
 }
 
-// After a change of the earlier text, the width or the truncation, the window may start in the middle
-// of a screen line. If so, make it start at the beginning of that line.
+// A change of the window's width, its truncation or the text above it may have left the window's start in the middle
+// of a screen line. If so, move the start to the beginning of that line.
 static void start_at_line_on_screen(window_refresh& r)
 {
     int unchanged = r.b->unchanged_at_start;

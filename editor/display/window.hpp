@@ -86,9 +86,10 @@ inline bool is_window(Lisp_Object x)
 {
     return is<window>(x);
 }
-window* resolve_window_or_selected(Lisp_Object window); // nil: the selected one; must be live
-window* window_argument(Lisp_Object window);            // nil: the selected one; may be deleted
-Lisp_Object selected_window(Lisp_Object device);        // nil: of the selected device
+// WINDOW nil means the selected window. Only window_argument() accepts a deleted window.
+window* resolve_window_or_selected(Lisp_Object window);
+window* window_argument(Lisp_Object window);
+Lisp_Object selected_window(Lisp_Object device); // nil: of the selected device
 Lisp_Object selected_window_or_nil();
 bool is_selected_window(window* w); // of the selected frame
 

@@ -182,7 +182,7 @@ static void start_at_point(window* w, int point)
     start_window_at(w, line_start_after_motion(w, point, -half, nullptr));
 }
 
-// Return the window start LINES further down, or 0 if there is no more text to show.
+// Return the position that is LINES lines below the window's start, or 0 if there is no more text to show.
 static int start_below(window* w, int lines)
 {
     const buffer* b = buffer_of(w);

@@ -405,9 +405,10 @@ static Lisp_Object live_buffer_argument(Lisp_Object object)
 // (delete-windows-on BUFFER &optional FRAMES DEVICE)
 // Delete all windows that show BUFFER.
 // If a window is the only one on its frame, show another buffer in it instead, or
-// delete the frame if the window is dedicated and there is another frame.
-// FRAMES nil means all frames, a frame only that one, and any other value the
-// selected frame. DEVICE is as for `get-buffer-window'.
+// delete the frame if the window is dedicated and another frame is visible or
+// iconified. If FRAMES is nil, do this on all frames; if it is a frame, only on
+// that one; otherwise, only on the selected frame.
+// DEVICE is as for `get-buffer-window'.
 static Lisp_Object delete_windows_on(Lisp_Object buffer, Lisp_Object frames, Lisp_Object device)
 {
     if (!is_frame(frames))

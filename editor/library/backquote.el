@@ -1,7 +1,12 @@
 ;;; backquote.el --- templates of lists and vectors
 
-;; The reader turns `X into (backquote X), ,X into (\, X), ,@X into (\,@ X) and ,.X into (\,. X). The old
-;; style (` X) means the same as `X, but the reader turns it into (\` X).
+;; The reader turns these forms into lists:
+;;   `X      (backquote X)
+;;   ,X      (\, X)
+;;   ,@X     (\,@ X)
+;;   ,.X     (\,. X)
+;;   (` X)   (\` X)
+;; (` X) is the old style of `X.
 
 (defmacro backquote (template)
   "Return TEMPLATE with each ,FORM in it replaced by the value of FORM.

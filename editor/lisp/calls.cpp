@@ -271,8 +271,8 @@ static void take_out_of_hook(Lisp_Object hook, Lisp_Object function, Lisp_Object
     warn_of_hook(hook, "removing the function", error);
 }
 
-// Calls FUNCTION with a copy of the hook's arguments, since FUNCTION may change them. DROPPED is nil, or handlers for
-// call_with_handlers(): after an error that they accept, FUNCTION is removed from the hook.
+// Calls FUNCTION with a copy of the hook's arguments, since FUNCTION may change them. DROPPED lists the errors after
+// which FUNCTION is removed from the hook, in the form that call_with_handlers() takes.
 static Lisp_Object call_hook_function(Lisp_Object function, int count, const Lisp_Object* args,
                                       Lisp_Object dropped)
 {

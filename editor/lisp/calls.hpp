@@ -1,4 +1,4 @@
-// Calls from native code into Lisp, hooks, and warnings shown later.
+// Calling Lisp from native code, running hooks, and queuing warnings.
 #pragma once
 
 #include "core/collector.hpp"
@@ -80,7 +80,8 @@ Lisp_Object run_hook_symbol(Lisp_Object hook_symbol);
 // called. With ANY_ERROR, every error counts as a mistake.
 Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* hook_and_arguments, hook_mode mode,
                                        bool any_error = false);
-// Watches HOOK until the binding stack is unwound, and sets it to nil if it seems endless.
+// Call this before HOOK runs. If C-g ends the hook after a second or more, HOOK is set to nil when the binding stack
+// is unwound.
 void watch_for_endless_hook(Lisp_Object hook);
 template <class... Argument>
 Lisp_Object run_hook_with_values(Lisp_Object hook, Argument... argument)

@@ -114,7 +114,8 @@ static Lisp_Object directory_listing(Lisp_Object directory)
     if (!is_hashtable(table) || !is_float(listed) || float_value(listed) != changed) {
         table = make_directory_name_table(path.c_str());
         put(directory, symbols.locate_file_hash_table, table);
-        // Another change in the same clock tick would not be detected, so do not cache yet.
+        // A directory that changed in this clock tick can change again without getting a new time. So the next call
+        // must read it again.
         timespec now;
         clock_gettime(CLOCK_REALTIME_COARSE, &now);
         put(directory, symbols.locate_file_hash_time,

@@ -141,7 +141,7 @@ static constinit lstream_implementation print_kind{
     .size = sizeof(print_data),
     .writer =
         [](lstream* stream, const unsigned char* bytes, int size) {
-            // The bytes are in the stream's own buffer, which code run by the target could change.
+            // Copy the bytes: they are in the stream's own buffer, and the target may run code that changes it.
             std::string text(reinterpret_cast<const char*>(bytes), size_t(size));
             stream->output_pending = 0;
             print_bytes(text.data(), size, stream->data<print_data>().target);

@@ -3,8 +3,8 @@
 
 #include "core/object.hpp"
 
-// Returns where to print for a Lisp argument STREAM. nil means the value of `standard-output', t the selected frame.
-// In batch mode or without a frame, the result for t is nil, which means the program's standard output.
+// Returns where to print for a Lisp argument STREAM: nil stands for the value of `standard-output', t for the selected
+// frame. In batch mode or without a frame, returns nil for t: the text then goes to the program's standard output.
 Lisp_Object resolve_print_target(Lisp_Object stream);
 // A stream that collects text and writes it to TARGET in blocks.
 Lisp_Object print_stream_open(Lisp_Object target);

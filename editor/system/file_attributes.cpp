@@ -135,14 +135,14 @@ static Lisp_Object file_accessible_directory_p(Lisp_Object name)
 // (file-attributes FILENAME)
 // Return a list of twelve facts about the file FILENAME, or nil if it does not exist:
 //  0. t if it is a directory, its target if it is a symbolic link, else nil;
-//  1. the number of its names;
-//  2. the number of its owner; 3. the number of its group;
+//  1. how many names it has;
+//  2. the user ID of its owner; 3. its group ID;
 //  4. when it was last read; 5. when its text last changed; 6. when its text or
 //     attributes last changed; these times are (HIGH LOW);
 //  7. its size in bytes, -1 if that is too large a number;
 //  8. its permissions, a string of ten characters as in "-rw-r--r--";
 //  9. t if its group is not the editor's;
-// 10. its number on the device; 11. the number of the device.
+// 10. its inode number; 11. the ID of its device.
 // Numbers too large for an integer lose their upper bits.
 static Lisp_Object file_attributes(Lisp_Object name)
 {

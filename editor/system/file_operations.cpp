@@ -121,9 +121,9 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
 // OK-IF-ALREADY-EXISTS says what to do if there is a file with the new name:
 // nil means signal an error, an integer means ask whether to overwrite it, and
 // any other value means overwrite it.
-// Two values are special. With `anew', NEWNAME is replaced by a new file, even if
-// it is a link. Those who can read FILE can read the new file, and its owner can
-// write it. `moved' is like `anew', but the new file has the permissions of FILE.
+// Two values are special: with `anew' or `moved', a new file replaces NEWNAME,
+// even if that is a link. With `anew', the owner of the copy can always read and
+// write it; others cannot if it cannot get the group and access list of FILE.
 static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok,
                              Lisp_Object keep_date)
 {
@@ -198,8 +198,8 @@ static bool can_be_replaced(const char* path, const char* file)
     struct stat old, moved;
     if (lstat(path, &old) != 0)
         return true;
-    // If a directory is mounted twice, PATH and FILE may be the same file. Then `rename-file' would delete the copy
-    // together with FILE. So return false: then `copy-file' signals an error.
+    // If a directory is mounted twice, PATH and FILE may be the same file. Then the copy would replace FILE, and
+    // `rename-file' would delete the copy. So return false: then `copy-file' signals an error.
     if (lstat(file, &moved) != 0 || (old.st_dev == moved.st_dev && old.st_ino == moved.st_ino))
         return false;
     return S_ISLNK(old.st_mode) || (S_ISREG(old.st_mode) && !is_mount_point(path));

@@ -198,8 +198,8 @@ static Lisp_Object end_writing(Lisp_Object x)
     return nil;
 }
 
-// While this function waits for P, filters run, and a filter may write to P too. That inner call only adds its text
-// to the end of TEXT and returns; the outer call sends it.
+// While this function waits for P, a filter may call it for P again. The inner call only appends its text to that of
+// the outer call, which sends both.
 static void write_to_process(process* p, std::string text)
 {
     Lisp_Object held = to_lisp(p);

@@ -68,7 +68,7 @@ void note_visited_file(buffer* b, const char* path, const struct stat& status, u
     b->visited_mode = status.st_mode;
     b->visited_nanoseconds = status.st_mtim.tv_nsec;
     // Files in /proc have size 0 although they contain text, and reading them may have an effect. So don't read a file
-    // of size 0. Record a digest for it only if DIGEST is that of an empty text.
+    // of size 0, and record a digest for it only if DIGEST shows that it is really empty.
     bool has_text = status.st_size > 0 || digest == text_digest().result();
     b->visited_digest = !S_ISREG(status.st_mode) || !has_text ? 0
                         : digest == 0                         ? digest_of(path)

@@ -1,4 +1,4 @@
-;; Backtraces, single calls, `interactive-p', and calls marked for the debugger.
+;; `backtrace', `backtrace-frame', `backtrace-debug' and `interactive-p'.
 
 (defun shown-calls (form &optional detailed)
   "The backtrace inside of FORM, which calls `trace', up to FORM."

@@ -596,11 +596,11 @@ class Session(SessionTest):
                   "- elsewhere ")
         self.type("typed C-x b RET", "- text ", "some text")
         self.type("C-x b RET", "typed")
-        # Only the wrong name is removed from the hook.
+        # Only the function that does not exist is removed from the hook.
         self.type("M-: (setq post-command-hook '(no-such-function (lambda () (setq heard t))) heard nil) RET", "*Warnings*",
                   "Error in `post-command-hook' (removing the function)")
         self.type("M-: (list heard post-command-hook) RET", "\n(t ((lambda")
-        # An error in a timeout does not answer a question.
+        # After an error in a timeout, the question still waits for its answer.
         self.type('''M-: (progn (add-timeout 0.1 'error "No" 0.1) (y-or-n-p "Sure?")) RET''',
                   "Sure?", "Error in timeout callback")
         self.type("y", "\nt")
@@ -709,7 +709,8 @@ class Session(SessionTest):
         start("(setq after-insert-file-functions '(no-such) write-region-annotate-functions '(nor-this))")
         self.type("yes RET", "the text")  # the question about `no-such'
         self.type("x M-x do-auto-save RET", "\nAuto-saving...done")
-        self.type("C-x C-s", "\n`nor-this' in write-reg", "is not a function; remove it? (yes or no)")  # too long for one line
+        # The question is too long for one line, so its middle is left out.
+        self.type("C-x C-s", "\n`nor-this' in write-reg", "is not a function; remove it? (yes or no)")
         self.type("yes RET", "\nWrote ")
         self.assertEqual(self.content(self.path("text")), "xthe text\n")
         start("(add-hook 'write-file-hooks '(lambda () (set-buffer (find-file-noselect \"log\")) (insert \"x\") nil))")

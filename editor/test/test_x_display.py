@@ -552,7 +552,7 @@ class Input(OnDisplay):
                             (define-key global-map 'f5 '(lambda () (interactive) (note 'plain))))""")
         for key in ("Control_L", "F5", "F5", "Control_L", "Control_L", "F5"):
             self.screen.key(key)
-            time.sleep(0.01)  # a key that is pressed in the millisecond of its release counts as repeating
+            time.sleep(0.01)  # without a pause, the second F5 could count as a repeat of the first
         self.expect("control", "plain", "plain")
         # After C-g, Control does not apply to the next key.
         self.eval("(define-key global-map 'f6 '(lambda () (interactive) (note 'busy) (while t)))")
@@ -567,8 +567,8 @@ class Input(OnDisplay):
         self.start("-geometry", "80x24+0+0", LC_ALL="C.UTF-8")
         self.eval("(progn (setq current-menubar nil) (insert \"word\") (sit-for 0)"
                   " (set-mouse-pixel-position (selected-window) 1 1))")
-        # Running the macro repeats its click. This must not count as a double click, which would select the word. The
-        # release of the wheel must not end the macro.
+        # Button 4 is the wheel. Its release must not end the recording of the macro. Running the macro repeats the
+        # click of button 1. This must not count as a double click, which would select the word.
         self.screen.key("x", "Control_L")
         self.screen.type("(")
         self.screen.click(4)

@@ -187,7 +187,8 @@ class Drawing(OnPlainFrame):
         self.insert("Łódź t日本\\nmore Сe\u0301Д text")
 
         def look():
-            self.eval("""(progn (sit-for 0.05) (list-fonts "-"))""")  # time for the scrollbars to draw themselves
+            # Let the scrollbars draw themselves, then wait until the server has drawn.
+            self.eval("""(progn (sit-for 0.05) (list-fonts "-"))""")
             size = self.screen.attributes(self.window())
             return self.screen.pixels(self.window(), 0, 0, size.width, size.height)
 

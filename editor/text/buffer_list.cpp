@@ -231,7 +231,7 @@ static int suffix_number(const lisp_string& base, const lisp_string& name)
 
 // (generate-new-buffer-name NAME &optional IGNORE)
 // Return a name that no buffer has: NAME, or NAME followed by <2>, <3> and so on.
-// A name with a number is also accepted if it is IGNORE.
+// The name IGNORE counts as free, unless it is NAME itself.
 static Lisp_Object generate_new_buffer_name(Lisp_Object name, Lisp_Object ignore)
 {
     check_string(name);

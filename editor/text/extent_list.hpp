@@ -52,7 +52,7 @@ struct extent_walk {
     const extent_info* info;
     int start, end; // memory indices; text inserted at the end is outside, unless END_CLOSED
     bool end_closed;
-    bool by_end; // visit extents in the end order
+    bool by_end; // visit extents in the order of their ends
     int index;   // of the next extent
     // For each extent that was attached or detached during the walk: whether the walk must still visit it.
     std::unordered_map<const extent*, bool> moved;

@@ -118,7 +118,8 @@ static Lisp_Object insert_char(Lisp_Object character, Lisp_Object count, Lisp_Ob
 }
 
 // (insert-buffer-substring BUFFER &optional START END)
-// Insert the text of BUFFER between START and END at point; by default, its accessible region.
+// Insert at point the text that BUFFER has between START and END.
+// The default is BUFFER's accessible region.
 static Lisp_Object insert_buffer_substring(Lisp_Object buffer, Lisp_Object start, Lisp_Object end)
 {
     auto* source = as<::buffer>(lookup_buffer(buffer, true));

@@ -62,8 +62,9 @@ char32_t with_case(char32_t code, bool upper)
     return put_character(changed, bytes) == put_character(code, bytes) ? changed : code;
 }
 
-// Returns bits 0 to 2 of an element of known_characters. A combining mark has 0 columns, and a character that is
-// not shown has -1. A soft hyphen does not separate words, because it stands inside a word.
+// Returns bits 0 to 2 of an element of known_characters: the number of columns plus 1, and whether the character
+// separates words. A combining mark has 0 columns, and a character that is not shown has -1. A soft hyphen does
+// not separate words, because it stands inside a word.
 static uint32_t look_up_properties(char32_t code)
 {
     auto character = wint_t(code);

@@ -84,7 +84,7 @@ static Lisp_Object delete_backward_char(Lisp_Object count, Lisp_Object kill)
 
 struct line_motion {
     int position;
-    int missing; // how many of the lines do not exist
+    int missing; // how many of the requested lines do not exist
 };
 
 static line_motion move_over_lines(buffer* b, int from, int count)

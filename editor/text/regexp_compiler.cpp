@@ -25,7 +25,7 @@ struct open_group {
 
 class regexp_compiler {
     const unsigned char *at, *end;
-    const compiled_pattern& pattern; // for the settings of case and letters
+    const compiled_pattern& pattern; // for ignores_case, whole_letters and translate
     const unsigned char* translate = pattern.translate;
     std::vector<unsigned char> program;
     std::vector<open_group> open_groups;

@@ -21,7 +21,7 @@ enum regexp_operation : unsigned char {
     rx_not_word_char,
     rx_syntax,     // CLASS
     rx_not_syntax, // CLASS
-    rx_either,     // LENGTH, then LENGTH bytes of instructions: one of them must match the byte
+    rx_either,     // LENGTH, then LENGTH bytes of instructions; one instruction must match
     rx_literal,    // COUNT, then COUNT bytes
 
     rx_backref,     // GROUP: match the text that the group matched

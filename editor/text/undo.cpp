@@ -102,8 +102,8 @@ namespace {
 // Undo does not revert changes by programs, so they get no records. But they move text: adjust_records() corrects
 // the positions in the existing records, as if the program's change had come before the recorded ones.
 struct change_by_program {
-    // The range of the removed text. Older records refer to older states of the text, so adjust_records() converts
-    // START and END for each record on its way from the newest to the oldest.
+    // The range of the removed text. adjust_records() goes from the newest record to the oldest. After each record, it
+    // converts START and END to positions in the text as it was before the recorded change.
     int start, end;
     int inserted = 0; // the length of the text inserted at START
 
@@ -185,8 +185,8 @@ static Lisp_Object copy_records(Lisp_Object records)
 
 static void note_change_by_program(buffer* b, const change_by_program& change)
 {
-    // The new positions in a record depend on all newer records in the same list. So if undo_list ends with
-    // pending_records, copy pending_records first: the two lists need different positions.
+    // pending_records can be the end of undo_list. Then copy it first: in undo_list, the new positions in these records
+    // also depend on the newer records before them.
     if (undo_buffer == to_lisp(b)) {
         if (pending_records != nil && ends_with(b->undo_list, pending_records))
             pending_records = copy_records(pending_records);
@@ -341,9 +341,9 @@ static void insert_deleted_text(buffer* b, Lisp_Object text, int position)
         goto_char(box_int(place), nil);
 }
 
-// Undo has gone back to a state in which the text was unmodified and the file's date was (HIGH, LOW). Marks the text
-// as unmodified again, and returns true. Returns false if the file was written or read since then, or if a program
-// has changed the text since then (HIGH is no_time).
+// Undo has gone back to a state in which the text was unmodified. (HIGH, LOW) is the file's date at that time, but HIGH
+// is no_time if the text now differs from the file's. If visited_modtime is still that date, marks the text as
+// unmodified again and returns true. Otherwise returns false.
 static bool restore_unmodified_state(buffer* b, Lisp_Object high, Lisp_Object low)
 {
     check_integer(high);

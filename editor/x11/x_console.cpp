@@ -53,7 +53,7 @@ static Lisp_Object x_default_display_name()
     return string_from_external_text(display_of_command_line);
 }
 
-// Return the index of the screen's part ".S", or the end of NAME if it has no such part.
+// Return the index of the screen number (".0" in ":1.0"), or the end of NAME if it has none.
 static size_t screen_suffix(std::string_view name)
 {
     size_t colon = name.rfind(':');

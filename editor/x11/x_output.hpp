@@ -15,7 +15,7 @@
 // the context: the cache may free it. Callers that set clip rectangles must remove them.
 struct x_gc_request {
     Lisp_Object font = nil;
-    Lisp_Object foreground = nil, background = nil; // colours, or pixels as integers
+    Lisp_Object foreground = nil, background = nil; // colours, or the server's numbers for them
     Lisp_Object background_pixmap = nil;            // an image to fill with
 };
 GC x_get_gc(const device* d, const x_gc_request& request);
@@ -76,7 +76,7 @@ void x_draw_modeline_bevel(window* w, const screen_line& line);
 // Draw the edges of a raised area. Exchange TOP and BOTTOM to draw a sunken one.
 void x_draw_bevel(frame* f, int x, int y, int width, int height, GC top, GC bottom, int thickness);
 // Replace colours that equal BACKGROUND: TOP by a lighter shade, BOTTOM by a darker one. If both
-// were replaced but still equal BACKGROUND, as with black, TOP becomes FALLBACK.
+// are replaced, but both shades are BACKGROUND itself, as for black, TOP becomes FALLBACK.
 void x_bevel_shadow_colors(frame* f, unsigned long* top, unsigned long* bottom,
                            unsigned long background, unsigned long fallback);
 

@@ -96,9 +96,9 @@ static void set_text_property(const frame* f, Atom name, Atom type, const std::s
                     reinterpret_cast<const unsigned char*>(text.data()), int(text.size()));
 }
 
-// The shell has set the Latin-1 property of a text, but without converting the text. In a UTF-8
-// locale, correct this, and also set the UTF-8 property. In other locales, delete the UTF-8
-// property.
+// The window has two properties for the text: one in Latin-1, and one in UTF-8. The shell widget has
+// set the first, but without converting the text. In a UTF-8 locale, set both correctly. In other
+// locales, delete the one in UTF-8.
 static void publish_shell_text(const frame* f, const shell_text& which)
 {
     const x_device_data* device = x_data(device_of(f));

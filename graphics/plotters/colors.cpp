@@ -184,8 +184,8 @@ void repeated_hues(const wheel& w)
         w.hls(i, (i - w.S) % division * 3000 / division, 500);
 }
 
-// The level rises up to halfway between first and N, then falls. Only its low 16 bits count, so
-// there are several bands of yellow.
+// The level rises in the first half of the entries and falls in the second. Only its low 16 bits
+// are used, so there are several bands of yellow.
 void yellow_from(const wheel& w, int first)
 {
     int middle = (w.M + w.N) / 2, step = 130000 / std::max(1, w.N - middle);

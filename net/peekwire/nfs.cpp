@@ -60,7 +60,8 @@ bool print_handle(Packet& data)
     return true;
 }
 
-// Prints a text. Its length comes before it, and zero bytes after it fill the last word.
+// Prints a text. In the packet, the length comes first, and zero bytes pad the text to a multiple
+// of 4 bytes.
 bool print_name(Packet& data)
 {
     uint32_t length = data.next_big32();

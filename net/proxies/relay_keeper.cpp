@@ -160,8 +160,8 @@ KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
     listen(listener.get(), 10);
 }
 
-// Runs in a child of the master. Starts a proxy that prints to the pipe `output`, waits until it
-// ends, and then tells the master.
+// Runs in a child of the master. Starts a proxy, which prints to the pipe `output`. When the
+// proxy has ended, tells the master.
 [[noreturn]] static void runProxy(const std::string& address, int output)
 {
     dup2(output, 1);

@@ -14,7 +14,7 @@ void add_include_dir(const char* path);
 void do_org(segT segment, const expressionS* target, int fill);
 
 void cons(int size);
-// Warns if NUMBER fits into SIZE bytes neither as a signed nor as an unsigned number.
+// Warns if NUMBER does not fit into SIZE bytes. One byte can hold numbers from -128 to 255.
 void warn_if_truncated(offsetT number, int size);
 void emit_expr(expressionS* value, int size);
 void float_cons(int type);

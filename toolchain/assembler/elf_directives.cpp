@@ -102,8 +102,8 @@ static void obj_elf_previous(int)
 struct section_kind {
     unsigned type = 0;
     unsigned attributes = 0;
-    // The attribute letters are "". With others, @progbits implies the letter a, except for the
-    // sections in special_sections.
+    // True if the attribute letters are "". If there are letters, @progbits implies the letter a,
+    // except for the sections in special_sections.
     bool no_letters = false;
 };
 

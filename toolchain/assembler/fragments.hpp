@@ -30,7 +30,8 @@ struct fragS {
     fragS* fr_next;
     union {
         symbolS* fr_symbol;
-        broken_word* fr_words; // for rs_broken_word: the words that may need its jumps, last first
+        // For rs_broken_word: each .word that may need a jump in this fragment, last first.
+        broken_word* fr_words;
     };
     int fr_var; // size of one unit of the variable part
     offsetT fr_offset;

@@ -1,5 +1,6 @@
-// The object file is written only when the object is complete. Until then, the source may include
-// the old file of the same name. If the run fails, the old file is removed.
+// The object file is written only at the end of the run. If the source includes the file that this
+// would overwrite, the run ends with an error and the file is kept. After other errors in the
+// source, no old object file is left.
 #include "output_files.hpp"
 
 #include "messages.hpp"

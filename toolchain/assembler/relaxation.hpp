@@ -21,7 +21,8 @@ template <class F> void for_sections(F use)
         use(segment);
 }
 
-// Calls USE for each .word that belongs to the jump table TABLE, even if it needs no jump.
+// TABLE is a table of long jumps for .words (see broken_word). Calls USE for each .word that
+// belongs to TABLE, even if that .word needs no jump.
 template <class F> void for_words_of(const fragS* table, F use)
 {
     for (broken_word* word = table->fr_words; word && word->dispfrag == table;

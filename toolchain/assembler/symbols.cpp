@@ -435,8 +435,9 @@ static bool resolve_expression(symbolS* symbol, offsetT* result)
 {
     expressionS value = symbol->sy_value;
     fold_absolute_part(value);
+    // fold_absolute_part() sets sy_resolved when it reports that SYMBOL depends on itself.
     if (symbol->sy_resolved)
-        return true; // fold_absolute_part() has reported that SYMBOL depends on itself
+        return true;
     symbol->sy_value = value;
     *result = wrapping_add(value.X_add_number, offsetT(symbol->sy_frag->fr_address));
     switch (value.X_op) {

@@ -120,7 +120,8 @@ static void check_refs(const bfd_link_hash_entry* h, bfd* file, const section_na
         for (const arelent* reloc : relocs_of(file, section, symbols)) {
             const asymbol* symbol = *reloc->sym_ptr_ptr;
             // References to local symbols are prohibited too, but `crefs' has only global symbols.
-            // So in the file that defines H, each reference to H's section is reported as one to H.
+            // So in the file that defines H, a reference to any symbol in H's section is reported
+            // as a reference to H.
             if (strcmp(symbol->name, h->root.string) == 0 ||
                 (file == definition->owner && symbol->section == definition))
                 einfo("%X%C: prohibited cross reference from %s to `%T' in %s\n", file, section,

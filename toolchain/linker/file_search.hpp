@@ -5,7 +5,7 @@
 
 struct search_directory {
     const char* name;
-    bool cmdline; // from the command line; not searched for needed libraries
+    bool cmdline; // from the command line; not searched for libraries that shared objects need
 };
 
 extern std::vector<search_directory> search_directories;

@@ -191,8 +191,8 @@ void add_exception_table()
     os->region = frames->region;
     constexpr int version = 1;
     // These bytes are the version and the encodings of the three fields after them: the address of
-    // .eh_frame, the number of functions, and the list of functions. The last two fields are
-    // `omitted` until write_exception_table() writes them.
+    // .eh_frame, the number of functions, and the list of functions. The last two encodings are
+    // `omitted` until write_exception_table() writes their fields.
     for (int byte : {version, relative_to_field | signed_word, omitted, omitted})
         add_data(os, BYTE, exp_intop(addressT(byte)));
     add_data(os, LONG, exp_binop('-', exp_nameop(ADDR, frames->name), exp_nameop(NAME, ".")));

@@ -1,4 +1,4 @@
-// Loads the inputs into the library: opens them, recognizes their formats, adds their symbols.
+// Opens the input files, recognizes their formats, and adds their symbols to the link.
 #pragma once
 
 #include "statements.hpp"

@@ -41,7 +41,7 @@ static void add_fill(asection* section, addressT offset, addressT size, addressT
     add_pattern(section, offset, size, bytes + 4 - length, length);
 }
 
-// Formats without a byte order use that of the command line, or else of the first input.
+// If the output format has no byte order, the command line decides, or else the first input.
 static bool is_big_endian()
 {
     if (state.output_bfd->xvec->byteorder != BFD_ENDIAN_UNKNOWN)

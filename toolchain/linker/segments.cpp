@@ -27,7 +27,8 @@ struct program_header {
 } // namespace
 
 static std::vector<program_header> program_headers;
-static size_t header_count = 2; // how many headers_size() makes room for; 2 is a first guess
+// The number of program headers that headers_size() makes room for. 2 is a first guess.
+static size_t header_count = 2;
 
 bool plans_headers()
 {

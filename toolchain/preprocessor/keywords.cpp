@@ -1,4 +1,4 @@
-// The table of keywords, the functions that execute them, and the handlers of simple keywords.
+// Executes keywords and expands macro calls. The handlers of simple keywords are here too.
 #include "premac.hpp"
 
 #include <algorithm>

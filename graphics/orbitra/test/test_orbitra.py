@@ -81,7 +81,7 @@ class OnDisplay(FolderTest):
             self.assertEqual(result.returncode, 0)
 
     def test_saved_pictures_are_the_same_on_all_displays(self):
-        # The map z * z - 1. The wheel's colours show points whose orbits don't escape.
+        # The map z * z - 1. Points whose orbits don't escape get colours of the colour wheel.
         options = ["-0", "-T", "14", "-8", "0", "-A", "-1", "-B", "0.0000001", "-W", "24", "-H", "16", "-9", "4",
                    "-o", self.saved]
         pictures = []
@@ -123,11 +123,11 @@ class OnDisplay(FolderTest):
         self.assertEqual(len(set(sum(read_picture(self.saved)[1], []))), 1)
 
     def test_hits_of_the_origin_are_drawn_over_critical_points(self):
-        # This map squares numbers, so only the origin is critical. All orbits start near it and soon hit it. Kind 8
-        # draws each hit first as a critical point, then as the origin. For the origin, it uses the colours that kind 3
-        # uses for critical points, so kinds 3 and 8 show the same picture.
+        # Kind 3 marks the points whose orbits hit a critical point, kind 6 those whose orbits hit the origin, and
+        # kind 8 both. Here, only the origin is critical, so kind 8 marks each point twice. The second colour is the
+        # one that kind 3 uses, so kinds 3 and 8 show the same picture.
         pictures = []
-        for kind in "3", "6", "8":  # 3: hits of critical points; 6: of the origin; 8: of both
+        for kind in "3", "6", "8":
             self.start(*"-T 14 -8 0 -A 0 -B 0 -p -x -.01 -y -.01 -w .02 -h .02 -W 24 -H 16 -S 4 -n 4".split(),
                        "-P", kind)
             window = self.screen.window("Pre-Critical Curves")

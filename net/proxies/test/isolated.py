@@ -1,4 +1,4 @@
-"""The proxies have fixed paths and leave daemons, so their tests run in namespaces of their own.
+"""The proxies use fixed paths and start daemons, so their tests run in namespaces of their own.
 
 There, this machine has the address HERE. REMOTE and STRANGER are not its addresses, but tests
 can connect from them. HERE and REMOTE have host names.

@@ -1,4 +1,4 @@
-// Chooses an instruction's form, which depends on its operands, and then its operand size.
+// Chooses the form and the operand size of an instruction.
 #include "instruction.hpp"
 #include "target.hpp"
 
