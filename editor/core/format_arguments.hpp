@@ -22,7 +22,8 @@ struct format_argument {
 
 using format_arguments = std::span<const format_argument>;
 
-// The span refers to this object, so create the object in the call that receives the span.
+// Converts to a format_arguments, which refers to this object. So create the object as an argument of
+// the call: it must exist until the call returns.
 template <size_t N> struct packed_arguments {
     format_argument values[N];
     template <class... T> packed_arguments(const T&... args) : values{format_argument(args)...} {}

@@ -195,8 +195,8 @@ static int start_below(window* w, int lines)
     return new_start <= start || (moved < lines && end_shown) ? 0 : new_start;
 }
 
-// Return the window start LINES further up, or a screenful if LINES is 0. Return 0 if
-// the window already shows the start of the text.
+// Return the position that is LINES lines above the window's start, or a screenful above it if LINES is 0. Return 0
+// if the window already shows the start of the text.
 static int start_above(window* w, int lines)
 {
     int start = start_position(w), moved;

@@ -19,7 +19,8 @@ Atom lisp_symbol_to_atom(const device* d, Lisp_Object symbol, bool only_if_exist
 Lisp_Object atom_to_lisp_symbol(const device* d, Atom atom); // nil if there is no such atom
 x_property_data x_lisp_to_property_data(const device* d, Lisp_Object value);
 Lisp_Object x_property_data_to_lisp(const device* d, const x_property_data& data);
-// Simplify a value: small numbers become integers, a vector of one element becomes that element.
+// Simplify a value: a pair (HIGH . LOW) becomes an integer if it is small enough, and a vector of one
+// element becomes that element.
 Lisp_Object x_simplify_selection_value(Lisp_Object value);
 
 size_t x_transfer_size(Display* display); // the most bytes in one request

@@ -33,7 +33,7 @@ struct relax_type {
     int rlx_more;   // fr_subtype of the next longer form; 0: none
 };
 extern const relax_type md_relax_table[];
-// Called once for each jump. Makes jumps to other sections and to weak symbols long.
+// Called once for each jump. A jump to another section or to a weak symbol gets its long form.
 void md_estimate_size_before_relax(fragS* fragment, segT segment);
 void md_convert_frag(fragS* fragment); // writes the jump in its final size
 
