@@ -1,4 +1,4 @@
-// Reads the values of loaded files, and command arguments. Both are lists of words.
+// Reads lists of words: the values in loaded files, and the arguments of commands.
 
 #pragma once
 

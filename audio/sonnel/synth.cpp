@@ -1,4 +1,5 @@
-// At each sample time, the filter computes 64 values from the 32 inputs x[k]:
+// At each sample time, the filter takes 32 inputs x[k] and makes 32 outputs, the PCM samples. It
+// first computes 64 values from the inputs:
 //     v[i] = sum over k of cos((16 + i)(2k + 1) pi / 64) x[k]
 // The fast transform d (DCT-II) of the inputs contains all of them: v[i] is d[16 + i] for i < 16, 0
 // for i = 16, -d[48 - i] for i up to 48, and -d[i - 48] above.

@@ -23,7 +23,7 @@ public:
     void make_pcm(PcmSink& sink);
 
     std::uint64_t range_violations() const { return violations; }
-    // The largest magnitude of a clipped sample, before scaling.
+    // Of the samples that were clipped, the largest magnitude before scaling and clipping.
     float largest_violation() const { return largest; }
     std::uint64_t samples_written() const { return written; }
 

@@ -1,4 +1,4 @@
-// Consoles: the record, which one is selected, making and deleting them.
+// The console record, and how consoles are made, selected and deleted.
 
 #include "console/console.hpp"
 

@@ -46,6 +46,7 @@ Lisp_Object console_io_error_delete(Lisp_Object console);
 console* resolve_console_arg(Lisp_Object object);
 void set_selected_console_raw(Lisp_Object console); // CONSOLE may be nil
 void set_console_last_nonminibuf_frame(console* c, Lisp_Object frame);
-Lisp_Object cdfw_console(Lisp_Object object); // of a console, device, frame or window; else nil
+// The console of a console, device, frame or window; nil for other objects.
+Lisp_Object cdfw_console(Lisp_Object object);
 Lisp_Object select_console(Lisp_Object console);
 int console_input_descriptor(const console* c); // -1: this kind of console has none

@@ -34,7 +34,7 @@ static constinit struct {
 struct modifier_prefix {
     int bits;
     const char* name;
-    const char* in_lists;    // for a key that is a list, such as (meta x)
+    const char* in_lists;    // for keys that are lists: (meta x) is shown as M-x
     const char* in_bindings; // for the table of bindings
 };
 static constexpr modifier_prefix modifier_prefixes[] = {

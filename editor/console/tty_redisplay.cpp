@@ -224,8 +224,8 @@ static void append_columns(const window* w, std::string_view text, int start, in
     append_repeated(' ', end - std::max(column, start));
 }
 
-// Appends the text of RUNE to run_text. Its first CUT columns are hidden: for each of them, appends one byte, which the
-// caller removes.
+// Appends the text of RUNE to run_text. The first CUT columns of RUNE are hidden: each becomes one byte, so that the
+// caller can remove them.
 static void append_rune(window* w, const screen_cell& rune, int cut)
 {
     int width = rune.pixel_width;

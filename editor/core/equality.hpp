@@ -8,9 +8,9 @@ Lisp_Object equal(Lisp_Object a, Lisp_Object b);
 
 // ---- Sorting
 
-// Compares two elements. In the unsorted list, Y stands before X; in merge_sorted_lists(), Y is from A
-// and X is from B. Returns a negative number if Y must come first or both are equal, and any other
-// number if X must come first.
+// Compares X with Y, which stands before X in the list to sort. In merge_sorted_lists(), Y is from list
+// A and X from list B. Returns a negative number if Y can stay before X, and any other number if X must
+// come first.
 using compare_function = int (*)(Lisp_Object x, Lisp_Object y, Lisp_Object argument);
 Lisp_Object sort_list_with_compare(Lisp_Object list, Lisp_Object argument,
                                    compare_function compare);

@@ -22,8 +22,8 @@ struct format_argument {
 
 using format_arguments = std::span<const format_argument>;
 
-// Converts to a format_arguments, which refers to this object. So create the object as an argument of
-// the call: it must exist until the call returns.
+// Holds the values that a format_arguments refers to. Create it only as an argument of a function: it
+// then exists until that function returns.
 template <size_t N> struct packed_arguments {
     format_argument values[N];
     template <class... T> packed_arguments(const T&... args) : values{format_argument(args)...} {}

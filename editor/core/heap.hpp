@@ -33,8 +33,8 @@ void startup_heap();
 extern bool large_blocks_outside;
 
 // Calls WARN when the heap exceeds 75, 85 and 95 percent of the range from DATA_START (null: the
-// program's first data) to the arena's end, and then each time the heap grows. WARN runs during an
-// allocation, so it should only store the text.
+// program's first data) to the arena's end. Above 95 percent, calls WARN each time the heap grows.
+// WARN runs during an allocation, so it should only store the text.
 void set_memory_limit_warning(const char* data_start, void (*warn)(const char* text));
 
 // ---- Hooks

@@ -553,7 +553,7 @@ static Lisp_Object set_symbol_value_handler(Lisp_Object symbol, Lisp_Object type
 }
 
 // (defvaralias VARIABLE ALIAS)
-// Make VARIABLE an alias of the variable ALIAS.
+// Make VARIABLE another name for the variable ALIAS.
 // If ALIAS is nil, make VARIABLE a separate variable again.
 static Lisp_Object defvaralias(Lisp_Object variable, Lisp_Object alias)
 {

@@ -231,9 +231,9 @@ static void check_conversion(Lisp_Object element)
 // (set-console-type-image-conversion-list CONSOLE-TYPE LIST)
 // Set how strings are converted to images on consoles of type CONSOLE-TYPE.
 // LIST has elements (REGEXP INSTANTIATOR) or (REGEXP INSTANTIATOR INDEX), where
-// INSTANTIATOR is a vector. The first element is used whose REGEXP matches the
-// string and whose INSTANTIATOR can produce a wanted type of image. If there is
-// an INDEX, the string replaces the item at that index of INSTANTIATOR.
+// INSTANTIATOR is a vector. A string is converted by the first element whose
+// REGEXP matches it and whose INSTANTIATOR can produce a wanted type of image.
+// If there is an INDEX, the string replaces the item at that index of INSTANTIATOR.
 // Return LIST.
 static Lisp_Object set_console_type_image_conversion_list(Lisp_Object console_type,
                                                           Lisp_Object list)

@@ -78,7 +78,7 @@ bool add_control_char(line_writer& s, int character);
 bool add_octal_escape(line_writer& s, int character);
 bool add_display_table_entry(line_writer& s, Lisp_Object entry);
 bool add_pending_items(line_writer& s, const pending_items& items);
-void append_scroll_glyph(line_writer& s, int end); // for the text from scroll_start to END
+void append_scroll_glyph(line_writer& s, int end); // in place of the text from scroll_start to END
 
 int built_in_glyph_width(window* w, built_in_glyph which);
 void raise_line_height(line_writer& s, Lisp_Object glyph, int ascent, int descent);

@@ -109,10 +109,10 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
 // Return the window after WINDOW, by default the selected one, in the cyclic order.
 // MINIBUF t includes the minibuffer window, nil includes it while it is in use,
 // and any other value excludes it.
-// ALL-FRAMES selects the frames: t means all frames, `visible' the visible ones,
-// 0 the visible or iconified ones, and a frame only that one. nil means the frame
-// of WINDOW and, if the minibuffer window is included, all frames that use it.
-// Any other value means only the frame of WINDOW.
+// ALL-FRAMES selects the frames: t means all frames, `visible' means the visible
+// ones, 0 means the visible and the iconified ones, and a frame means only that one.
+// nil means the frame of WINDOW and, if the minibuffer window is included, all
+// frames that use it. Any other value means only the frame of WINDOW.
 // DEVICE limits the frames to those of a device, console or console type.
 // nil means the console of WINDOW, and t all devices.
 Lisp_Object next_window(Lisp_Object window, Lisp_Object minibuffer, Lisp_Object all_frames,

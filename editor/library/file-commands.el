@@ -285,7 +285,7 @@ Files in directories for temporary ones, such as /tmp, get no backup.")
              (setq buffer-file-truename truename
                    buffer-backed-up nil)
              (if buffer-auto-save-file-name (rename-auto-save-file)))
-           (set-buffer-modified-p t)    ; if the file is gone, the text is unsaved
+           (set-buffer-modified-p t)    ; in case the file is gone and saving fails
            (save-visited-file)))))
 
 (defun save-visited-file ()

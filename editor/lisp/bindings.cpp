@@ -173,7 +173,7 @@ Lisp_Object unwind_to_depth(int depth, Lisp_Object value)
 {
     if (__builtin_expect(async_event_pending, 0))
         quit_check_if_signalled();
-    // Fast path: values stored in their symbols are restored directly.
+    // Fast path: if a variable's value is in its symbol, put the saved value back there.
     while (binding_stack_depth > depth) {
         const binding_stack_entry& entry = binding_stack[binding_stack_depth - 1];
         if (entry.function || !has_own_value_cell(entry.symbol))

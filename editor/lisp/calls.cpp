@@ -136,8 +136,8 @@ static Lisp_Object note_trapped_error(const trapped_call& call, const call_watch
     return unbound_marker;
 }
 
-// An unwind handler that does nothing. If it is just after a binding of `inhibit-quit' on the binding stack, then
-// trap_errors() made that binding, not a Lisp program. The handler's argument is the time of the first C-g, or nil.
+// An unwind handler that does nothing. trap_errors() puts it just after its own binding of `inhibit-quit', to tell that
+// binding from those of Lisp programs. The handler's argument is the time when C-g was first noticed, or nil.
 static Lisp_Object mark_trapped_call(Lisp_Object)
 {
     return nil;

@@ -4,7 +4,7 @@
 #include "core/object.hpp"
 
 // Returns where to print for a Lisp argument STREAM: nil stands for the value of `standard-output', t for the selected
-// frame. In batch mode or without a frame, returns nil for t: the text then goes to the program's standard output.
+// frame. The result nil means the program's standard output. It replaces the frame in batch mode or if there is none.
 Lisp_Object resolve_print_target(Lisp_Object stream);
 // A stream that collects text and writes it to TARGET in blocks.
 Lisp_Object print_stream_open(Lisp_Object target);

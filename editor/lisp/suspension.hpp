@@ -1,4 +1,4 @@
-// Running native code with errors suspended: an error ends the whole call, silently or with a warning.
+// Suspends errors in a piece of code: an error then only ends that code, silently or with a warning.
 #pragma once
 
 #include "core/errors.hpp"

@@ -319,7 +319,8 @@ static Lisp_Object set_buffer_auto_saved()
 }
 
 // (clear-buffer-auto-save-failure)
-// End the pause after a slow auto-save of the current buffer.
+// Let the current buffer be auto-saved again soon after a slow auto-save.
+// Normally, there is a pause of 20 minutes.
 static Lisp_Object clear_buffer_auto_save_failure()
 {
     current_buffer_record->autosave_failure_time = -1;

@@ -123,7 +123,8 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
 // any other value means overwrite it.
 // Two values are special: with `anew' or `moved', a new file replaces NEWNAME,
 // even if that is a link. With `anew', the owner of the copy can always read and
-// write it; others cannot if it cannot get the group and access list of FILE.
+// write it. If the copy cannot get the group and access list of FILE, only its
+// owner can read it.
 static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok,
                              Lisp_Object keep_date)
 {

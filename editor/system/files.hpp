@@ -62,7 +62,7 @@ void take_file_lock_to_write(Lisp_Object truename);
 // seconds, returns even without the lock. Closing the returned descriptor unlocks the directory.
 int take_turn(const char* path);
 
-// A hash of a text, which may be added in parts of any size.
+// A hash of a text. The text can be added in parts of any size.
 class text_digest {
     std::string part;
     uint64_t value = 1;

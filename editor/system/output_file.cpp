@@ -382,7 +382,8 @@ bool output_file::take_name()
         return true;
     if (errno != EPERM && errno != EEXIST)
         return false;
-    // If a signal ends the program, the file that `beside' names is deleted. Don't let that be the only copy.
+    // If a signal ends the program, the file that `beside' names is deleted. So clear `beside' before the new file
+    // becomes the only copy.
     string complete = std::exchange(beside, "");
     if (unlinkat(directory, name.c_str(), 0) == 0)
         return renameat(directory, complete.c_str(), directory, name.c_str()) == 0;

@@ -10,7 +10,7 @@
 
 struct process : lcrecord_head {
     Lisp_Object name, command;
-    Lisp_Object filter;   // t: its output is not read
+    Lisp_Object filter;   // t: the process's output is not read
     Lisp_Object sentinel; // called when its status changes
     Lisp_Object buffer, mark;
     Lisp_Object pid;     // nil until there is a child; (SERVICE . HOST) for a connection

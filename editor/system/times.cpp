@@ -86,7 +86,7 @@ static Lisp_Object current_time()
 }
 
 // (current-process-time)
-// Return (USER SYSTEM REAL), three times in seconds.
+// Return a list (USER SYSTEM REAL) of times in seconds.
 // USER is the processor time of the program's own code, SYSTEM that of its system calls,
 // and REAL the time since the program started.
 static Lisp_Object current_process_time()

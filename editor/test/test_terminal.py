@@ -11,7 +11,7 @@ from screen import Terminal
 from session import keys
 
 # A terminal that can do little: it cannot clear lines, its reverse video takes up room, and it scrolls when its last
-# cell is written. Its F42 key sends ESC [ [, which begins what F1 to F5 send on some terminals.
+# cell is written. Its F42 key sends ESC [ [. On some terminals, the sequences of F1 to F5 begin with this.
 POOR = r"""poor|a poor terminal, am, cols#40, lines#9, xmc#1, cup=\E[%i%p1%d;%p2%dH, clear=\E[H\E[J,
  smso=\E[7m, rmso=\E[27m, bold=\E[1m, sgr0=\E[m, kf0=\EX, khome=\EH, kich1=\EI, kf42=\E[[,"""
 
@@ -19,7 +19,7 @@ POOR = r"""poor|a poor terminal, am, cols#40, lines#9, xmc#1, cup=\E[%i%p1%d;%p2
 class Terminals(FolderTest):
     def setUp(self):
         super().setUp()
-        # The editor must not use this display.
+        # The editor must use the terminal even if DISPLAY is set.
         self.environment = {"HOME": self.folder, "DISPLAY": ":0", "PS1": "$ "}
 
     def start(self, *command, lisp="", shown="C-x C-c ends", **environment):

@@ -587,7 +587,7 @@ class Input(OnDisplay):
         self.screen.click(1)
         self.screen.type("Z")
         self.wait_for(r'(equal (buffer-string) "abZ\n  c\nd")', "t")
-        # The position of a click is never inside a letter, even if the text has changed since it was drawn.
+        # A click's position is never between the bytes of a letter, even if the text has changed since it was drawn.
         self.eval("""(define-key global-map 'button1 '(lambda (event) (interactive "e")
                        (goto-char 1) (insert "x")
                        (note (equal (event-closest-point event) (letter-beginning (event-closest-point event))))))""")

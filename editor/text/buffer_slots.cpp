@@ -31,8 +31,8 @@ static constinit struct {
 
 // ---- Modes
 
-// The variable has its default value in a buffer until it is set there, and again after kill-all-local-variables.
-// This 1 is only a mark: buffer_local_slot_modes replaces it with the variable's own bit in local_flags.
+// For variables that have their default value in a buffer until they are set there, and again after
+// kill-all-local-variables. In buffer_local_slot_modes, each of them has its own bit of local_flags instead of this 1.
 constexpr int follows_default = 1;
 constexpr int own = 0;            // each buffer has its own value; changing the major mode keeps it
 constexpr int of_major_mode = -1; // like `own', but changing the major mode resets the value

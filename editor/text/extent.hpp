@@ -1,8 +1,8 @@
 // Extents: ranges of a buffer's or string's text that have properties and move with the text.
 //
-// An extent is attached, detached (without a range, but possibly with a buffer or string) or destroyed (its
-// object is t). An extent with a parent shares its properties: they are read from and written to the root of
-// the chain of parents. Each extent has its own range, object, parent and children.
+// An extent's object is its buffer or string, or t if the extent is destroyed. A detached extent has no range, but
+// may have an object. The properties of an extent with a parent are read from and written to the root of its chain of
+// parents. Each extent has its own range, object, parent and children.
 #pragma once
 
 #include "core/object.hpp"

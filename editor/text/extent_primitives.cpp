@@ -133,7 +133,8 @@ static Lisp_Object previous_extent_change(Lisp_Object position, Lisp_Object obje
 // ---- Parents
 
 // (extent-parent EXTENT)
-// Return the parent of EXTENT, whose properties replace those of EXTENT, or nil.
+// Return EXTENT's parent, or nil if it has none.
+// An extent with a parent uses the parent's properties instead of its own.
 static Lisp_Object extent_parent(Lisp_Object extent)
 {
     return extent_aux(extent_from_arg(extent)).parent;
@@ -410,10 +411,11 @@ static bool has_text_at(Lisp_Object object, int position, at_side side)
 // Return the innermost extent of OBJECT at POS, or nil.
 // OBJECT is a buffer or string; nil means the current buffer. If PROPERTY is
 // non-nil, consider only extents that have it. If BEFORE is an extent at POS,
-// consider only those before it in the order of `next-extent'; an extent elsewhere
-// in OBJECT has no effect. AT-FLAG defines "at": `after' (the default): the extent
-// covers the character after POS; `before': it covers the one before POS; `at': it
-// covers POS, or starts or ends there.
+// consider only those before it in the order of `next-extent'. If BEFORE is
+// elsewhere in OBJECT, ignore it. AT-FLAG says which extents are at POS:
+//   `after' (the default)  those that cover the character after POS
+//   `before'               those that cover the character before POS
+//   `at'                   those that cover POS, or start or end there
 static Lisp_Object extent_at(Lisp_Object position, Lisp_Object object, Lisp_Object property,
                              Lisp_Object before, Lisp_Object at_flag)
 {

@@ -21,7 +21,7 @@ letter_size first_letter(std::string_view text);
 letter_size letter_at(const buffer* b, int position);
 int columns_of_text(std::string_view text);
 
-// Copies the bytes at POSITION to BYTES, enough for the longest letter, and returns them.
+// Copies up to longest_letter bytes, starting at POSITION, to BYTES, and returns them.
 std::string_view letter_bytes(const buffer* b, int position, char (&bytes)[longest_letter]);
 // Whether a letter of several bytes may start at POSITION.
 bool may_begin_letter(const buffer* b, int position);

@@ -32,7 +32,7 @@ text_cursor::text_cursor(const searched_text& text, int stop)
         runs[1] -= boundary;
 }
 
-// The character at OFFSET, for patterns with whole letters.
+// The character at OFFSET. Only for patterns with whole_letters.
 character regexp_search::character_at(int offset) const
 {
     return ::character_at(offset, text.size(), [this](int place) { return at.byte_at(place); });
@@ -235,8 +235,8 @@ bool regexp_search::end_iteration()
     if (stack[iteration].low == at.offset) {
         stack[iteration].high = at.offset - 1;
         place = after_loop;
-        // The iteration that ends here matched no text. If its first group had matched some text before, undo what
-        // the iteration did to the groups.
+        // This iteration matched no text. If the stack entry after its own saved a group that contained text, undo
+        // what the iteration did to the groups.
         int first = iteration + 1;
         bool matched_before =
             first < top && stack[first].target < 0 && stack[first].low < stack[first].high;

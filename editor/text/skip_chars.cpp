@@ -86,8 +86,8 @@ static Lisp_Object skip(Lisp_Object string, Lisp_Object limit, Lisp_Object buffe
 // (skip-chars-forward STRING &optional LIM BUFFER)
 // Move point forward over the characters in STRING, but not beyond LIM.
 // Return the distance moved. STRING is like the inside of a `[...]' in a regular
-// expression, but `]' is never special and \ quotes ^, - or \: "a-zA-Z" skips
-// letters, and "^a-zA-Z" skips to the next letter.
+// expression, but `]' is never special, and \ makes the next character ordinary.
+// For example, "a-zA-Z" skips letters, and "^a-zA-Z" skips to the next letter.
 static Lisp_Object skip_chars_forward(Lisp_Object string, Lisp_Object limit, Lisp_Object buffer)
 {
     return skip(string, limit, buffer, true, false);

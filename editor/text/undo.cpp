@@ -147,9 +147,9 @@ static void adjust_records(Lisp_Object records, change_by_program change)
             int place = std::abs(unbox_int(rest)), size = as_string(first).size;
             rest = box_int(unbox_int(rest) < 0 ? -change.moved(place) : change.moved(place));
             if (change.start < place && place < change.end) {
-                // The program removed the text on both sides of a place where the user had deleted something. For the
-                // older records, the deleted text still stands between the two sides, but CHANGE can describe only one
-                // range. So drop the older records.
+                // The program removed the text on both sides of a place where the user had deleted something. In the
+                // text before that deletion, these are two separate ranges, but CHANGE can describe only one. So drop
+                // the older records.
                 cdr_of(cell) = nil;
             } else if (place < change.start || (place == change.start && place < change.end)) {
                 change.start += size;
@@ -185,8 +185,8 @@ static Lisp_Object copy_records(Lisp_Object records)
 
 static void note_change_by_program(buffer* b, const change_by_program& change)
 {
-    // pending_records can be the end of undo_list. Then copy it first: in undo_list, the new positions in these records
-    // also depend on the newer records before them.
+    // If pending_records is the end of undo_list, the two lists share these records. Copy them first, because their new
+    // positions can differ: in undo_list, they also depend on the newer records.
     if (undo_buffer == to_lisp(b)) {
         if (pending_records != nil && ends_with(b->undo_list, pending_records))
             pending_records = copy_records(pending_records);
@@ -341,9 +341,9 @@ static void insert_deleted_text(buffer* b, Lisp_Object text, int position)
         goto_char(box_int(place), nil);
 }
 
-// Undo has gone back to a state in which the text was unmodified. (HIGH, LOW) is the file's date at that time, but HIGH
-// is no_time if the text now differs from the file's. If visited_modtime is still that date, marks the text as
-// unmodified again and returns true. Otherwise returns false.
+// Undo has restored a text that was unmodified when the file's date was (HIGH, LOW). If visited_modtime is still that
+// date, marks the text as unmodified again and returns true. Otherwise returns false. HIGH is no_time if the restored
+// text may differ from the file's even though the date is the same.
 static bool restore_unmodified_state(buffer* b, Lisp_Object high, Lisp_Object low)
 {
     check_integer(high);

@@ -11,8 +11,8 @@
 // its own fonts lack.
 class motif_string {
     XmString string = nullptr;
-    // True if the widget's own fonts are fonts of the X server, which need text in Latin-1.
-    // False if it has an Xft font, which needs UTF-8.
+    // Whether the widget has fonts of the X server, which need text in Latin-1. Otherwise, it has
+    // an Xft font, which needs UTF-8.
     bool has_own_fonts = true;
 
     void add(Widget widget, XftFont* font, const std::string& text);

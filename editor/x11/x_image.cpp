@@ -120,8 +120,8 @@ static int pixel_count(const image_instance* i)
     return i->is_pixmap() && x_data(i) ? x_data(i)->pixel_count : 0;
 }
 
-// Give the copied bitmap I a new pixmap in the two colours. The old pixmap still belongs to the
-// original image, so do not free it.
+// Draw the copied image's bitmap into a new pixmap, in the two colours. The bitmap still belongs to
+// the original image, so do not free it.
 static bool x_colorize_image_instance(image_instance* i, Lisp_Object foreground,
                                       Lisp_Object background)
 {

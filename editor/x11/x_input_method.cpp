@@ -1,5 +1,5 @@
 // Finds the letters for keys, including letters that need several keys, such as an accent and a
-// vowel. The X library combines them with its own tables. Other input methods are not used.
+// vowel. The X library has tables for these. Input methods that are separate programs are not used.
 
 #include "core/services.hpp"
 #include "text/letters.hpp"

@@ -76,7 +76,7 @@ void x_draw_modeline_bevel(window* w, const screen_line& line);
 // Draw the edges of a raised area. Exchange TOP and BOTTOM to draw a sunken one.
 void x_draw_bevel(frame* f, int x, int y, int width, int height, GC top, GC bottom, int thickness);
 // Replace colours that equal BACKGROUND: TOP by a lighter shade, BOTTOM by a darker one. If both
-// are replaced, but both shades are BACKGROUND itself, as for black, TOP becomes FALLBACK.
+// equal BACKGROUND, but it has no other shades (black has none), TOP becomes FALLBACK.
 void x_bevel_shadow_colors(frame* f, unsigned long* top, unsigned long* bottom,
                            unsigned long background, unsigned long fallback);
 

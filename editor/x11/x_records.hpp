@@ -103,7 +103,7 @@ struct x_frame_data {
     Widget container;
     Widget menubar;      // null: none
     Widget frame_widget; // where text is drawn
-    Widget children[8];  // those above the frame widget: only the menubar, which may be null
+    Widget children[8];  // only the first is used: the menubar, or null
     int child_count;
     x_toolbar_gcs toolbar_gcs;
     int toolbar_sizes[4];        // as last applied

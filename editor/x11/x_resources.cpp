@@ -1,5 +1,4 @@
-// X resources: functions for Lisp to read and extend the database of a display, the editor's
-// default resources, and the conversion of colours to pixels.
+// X resources: the editor's defaults, functions for Lisp, and the conversion of colour names to pixel values.
 
 #include "x11/x_resources.hpp"
 

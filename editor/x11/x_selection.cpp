@@ -425,7 +425,7 @@ static Lisp_Object x_disown_selection_internal(Lisp_Object selection, Lisp_Objec
 
 // (x-selection-owner-p &optional SELECTION)
 // Return t if the editor owns the selection SELECTION.
-// nil means `PRIMARY', and t means `SECONDARY'.
+// SELECTION nil means `PRIMARY', and t means `SECONDARY'.
 static Lisp_Object x_selection_owner_p(Lisp_Object selection)
 {
     const device* d = resolve_device_arg(nil);
@@ -435,7 +435,7 @@ static Lisp_Object x_selection_owner_p(Lisp_Object selection)
 
 // (x-selection-exists-p &optional SELECTION)
 // Return t if any program owns the selection SELECTION.
-// nil means `PRIMARY', and t means `SECONDARY'.
+// SELECTION nil means `PRIMARY', and t means `SECONDARY'.
 static Lisp_Object x_selection_exists_p(Lisp_Object selection)
 {
     const device* d = resolve_x_device(nil);

@@ -13,8 +13,8 @@
 #include <algorithm>
 #include <cstdlib>
 
-static int p_inc, q_inc; // steps between points, in pixels; order 4 begins with large steps
-static bool first_leg;   // orders 2 and 3 visit L shapes: the first leg, then the second
+static int p_inc, q_inc; // steps between points, in pixels; large at first if Qflag is 4
+static bool first_leg;   // if Qflag is 2 or 3: whether this is the first leg of an L shape
 static int numrows;      // the number of the current L shape, from 1
 
 static void place()

@@ -76,8 +76,8 @@ struct shape_mask {
     char* row(int y) { return bits.data() + size_t(y) * size_t(row_bytes); }
 };
 
-// pixel_of(x, rgb) returns the display's pixel for a colour in column x. mask is null if the
-// picture has no transparent colour.
+// pixel_of(x, rgb) returns the pixel value for a colour. Dithering also needs the column x.
+// mask is null if the picture has no transparent colour.
 template <class PixelOf>
 static void draw_row(const canvas& target, const scaled_rows& source, int y, shape_mask* mask,
                      const PixelOf& pixel_of)

@@ -102,8 +102,7 @@ static void obj_elf_previous(int)
 struct section_kind {
     unsigned type = 0;
     unsigned attributes = 0;
-    // True if the attribute letters are "". If there are letters, @progbits implies the letter a,
-    // except for the sections in special_sections.
+    // True if the attribute letters are "". Then @progbits does not imply the letter a.
     bool no_letters = false;
 };
 

@@ -1,6 +1,6 @@
-// The object file is written only at the end of the run. If the source includes the file that this
-// would overwrite, the run ends with an error and the file is kept. After other errors in the
-// source, no old object file is left.
+// The object file is written only at the end of the run. If it would overwrite a source file, the
+// run ends with an error, and the source file is kept. After other errors in the source, an old
+// object file is removed.
 #include "output_files.hpp"
 
 #include "messages.hpp"

@@ -1,6 +1,6 @@
 // A fragment can end with a part of variable size, such as a jump. At first, each of these parts is
-// as short as possible. Then passes over all fragments update the addresses and sizes, until a pass
-// changes no size. Jumps never shrink.
+// as short as possible. Then the addresses and sizes of all fragments are updated repeatedly, until
+// no size changes. Jumps never shrink.
 #include "relaxation.hpp"
 
 #include "i386/target.hpp"

@@ -35,7 +35,7 @@ struct lang_phdr {
     etree_type* at;
     etree_type* flags;
 
-    // lang_record_phdrs() sets these two, for PT_LOAD headers with "at".
+    // lang_record_phdrs() sets `load_address` and `first`, for PT_LOAD headers with `at`.
     addressT load_address;
     const asection* first;
     addressT load_distance; // added to the sections' load addresses; 0 until an overlay changes it

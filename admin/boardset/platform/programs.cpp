@@ -33,7 +33,8 @@ int run_program(std::vector<std::string> words, const std::function<void(const c
     while (waitpid(child, &status, 0) < 0 && errno == EINTR)
         continue;
 
-    fcntl(file, F_ADD_SEALS, F_SEAL_WRITE); // daemons that still run can no longer write
+    // From now on, daemons that the program has started can't write to the file.
+    fcntl(file, F_ADD_SEALS, F_SEAL_WRITE);
     FILE* output = fdopen(file, "r");
     std::rewind(output);
     char line[1024];

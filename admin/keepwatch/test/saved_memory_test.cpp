@@ -234,7 +234,7 @@ TEST(saved_memory, shows_whether_paths_are_complete)
 
     Lp = &Lproc.at(0);
     for (lfile& file : Lp->files) {
-        // Remove the error message about the root, which has no inode.
+        // The root has no inode, so its name is an error message.
         file.name.clear();
         file.mount_directory = "/disk";
         file.mount_device = "device";

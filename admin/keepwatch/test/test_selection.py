@@ -1,4 +1,4 @@
-"""Most selections make keepwatch read every process, so these tests run in their own namespaces."""
+"""These tests run in namespaces, so that keepwatch finds only their own processes."""
 
 import os
 import subprocess

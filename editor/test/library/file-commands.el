@@ -310,8 +310,8 @@
        '("old" ("No" "oldnew" t "MARK\noldnew") ("oldnew" "MARK\nother"))
        (let ((file-formats (list marked-format))
              (written (lambda () (let ((file-formats nil)) (file-text (concat folder "f"))))))
-         ;; The buffer contains MARS, and the file becomes "MARK\nold". Reverting keeps MAR, the common beginning, and
-         ;; inserts only "K\nold". But it must decode the whole "MARK\nold".
+         ;; Decoding removes the first line, so the buffer contains MARS. Then the file becomes "MARK\nold". Reverting
+         ;; keeps MAR, the common beginning, and inserts only "K\nold". But it must decode the whole "MARK\nold".
          (in-visited-file "MARK\nMARS"
            (let ((file-formats nil)) (put-file "f" "MARK\nold"))
            (revert-buffer t t)

@@ -1,5 +1,4 @@
-// Items of menus and scrollbars: the changes that merging reports, the texts of labels, and the
-// places of sliders.
+// The labels of menu items, the places of sliders, and merging new menu items into old ones.
 
 #include "widgets/menu_labels.cpp"
 #include "widgets/scrollbar_geometry.hpp"

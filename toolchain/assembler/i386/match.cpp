@@ -85,8 +85,8 @@ static bool choose_suffix(const uint32_t overlaps[])
     }
     // The last register that is neither a port nor a shift count determines the operand size.
     const reg_entry* reg = nullptr;
-    // Whether the suffix `b' can select the low byte of a larger register. It cannot if the
-    // template has no byte form: `cmpb $1,%ecx' would compare all of %ecx.
+    // Whether the suffix `b' can select the low byte of a larger register. Not every template has a
+    // byte form: `cmpb $1,%ecx' matches one that always compares the whole register.
     bool has_bytes = insn.tm->opcode_modifier & (om_w | om_short_form_w);
     bool has_sizes = false;
     for (int n = 0; n < insn.operands; ++n) {
@@ -112,7 +112,7 @@ static bool choose_suffix(const uint32_t overlaps[])
     return true;
 }
 
-// If an immediate can have several sizes, gives it that of the instruction.
+// If an immediate can have several sizes, gives it the operand size of the instruction.
 static bool size_immediate(uint32_t wanted, uint32_t* type)
 {
     if (!(*type & ot_imm) || std::has_single_bit(wanted & ot_imm))

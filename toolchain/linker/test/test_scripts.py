@@ -83,7 +83,7 @@ SECTIONS {
 """
 
 
-# A compiled program, with sections that no script mentions.
+# A C program with sections that no script mentions.
 PROGRAM = r'''
 static const int table[] = {3, 1, 4};
 static const char *names[] = {"alpha", "beta"};
