@@ -1,4 +1,4 @@
-// Reads lists of words: the values in loaded files, and the arguments of commands.
+// Values are lists of words, from loaded files or from the arguments of commands.
 
 #pragma once
 

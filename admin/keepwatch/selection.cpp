@@ -270,13 +270,11 @@ bool is_proc_excl(int pid, int pgrp, uid_t uid, unsigned short& state, unsigned 
     if (flags)
         state = process_selected;
 
-    // If -g, -p or -u is the only selection, the process must match it. With -a, it must match each
-    // of them that is given. Otherwise, it is not excluded here: its command or files may match
-    // another selection.
-    const int wanted = Selflags & process_kinds;
-    if (Selflags == select_group || Selflags == select_process || Selflags == select_user)
-        return !flags;
-    return Fand && flags != wanted;
+    if (Fand)
+        return flags != (Selflags & process_kinds);
+    // A process that does not match may still have a wanted command or file.
+    const bool others_may_match = Selflags & ~process_kinds;
+    return !flags && !others_may_match;
 }
 
 bool is_cmd_excl(const char* command, unsigned short& state, unsigned short& flags)

@@ -22,8 +22,8 @@ struct format_argument {
 
 using format_arguments = std::span<const format_argument>;
 
-// Holds the values that a format_arguments refers to. Create it only as an argument of a function: it
-// then exists until that function returns.
+// The values that a format_arguments refers to. Create them within a call, as in
+// `f(packed_arguments{1, "x"})', so that they exist until the call returns.
 template <size_t N> struct packed_arguments {
     format_argument values[N];
     template <class... T> packed_arguments(const T&... args) : values{format_argument(args)...} {}

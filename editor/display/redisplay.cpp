@@ -298,8 +298,7 @@ static void record_what_is_drawn(const window_refresh& r)
     w->seen_text_end = r.b->text->end_char;
     place_marker(w->seen_start_mark, box_int(r.start), w->shown_buffer, false);
     place_marker(w->seen_point_mark, box_int(r.point), w->shown_buffer, false);
-    // Narrowing limits r.point, so do not store it for the other windows: after widening, they return to their old
-    // point.
+    // r.point is limited by narrowing. After widening, the other windows must return to their old point, so keep it.
     if (r.selected)
         place_marker(w->point_marks[CURRENT_LINES], box_int(r.point), w->shown_buffer, false);
 }

@@ -122,10 +122,11 @@ void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new
         state = line_start_state;
     if (start > state.region_end)
         return;
-    // If an expression is not closed, region_end is the end of the text, and must move when text is inserted there.
-    bool end_moves = old_end <= state.region_end - 2 || old_end == start;
+    // An insertion moves region_end, even at region_end itself: that can be the end of the text. After a deletion close
+    // to region_end, the end is unknown.
+    bool end_is_known = old_end == start || old_end <= state.region_end - 2;
     state.region_end = line_start_state.region_end =
-        end_moves ? state.region_end + change : state.region_start - 1;
+        end_is_known ? state.region_end + change : state.region_start - 1;
 }
 
 // ---- Where to scan from

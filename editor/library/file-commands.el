@@ -285,7 +285,8 @@ Files in directories for temporary ones, such as /tmp, get no backup.")
              (setq buffer-file-truename truename
                    buffer-backed-up nil)
              (if buffer-auto-save-file-name (rename-auto-save-file)))
-           (set-buffer-modified-p t)    ; in case the file is gone and saving fails
+           ;; An unmodified buffer is saved if its file is gone. If that fails, it must not look saved.
+           (set-buffer-modified-p t)
            (save-visited-file)))))
 
 (defun save-visited-file ()

@@ -173,7 +173,7 @@ After su or sudo, HOME may be the directory of another user, who could not use p
 Return t to take over the lock, nil to go on without it; leaving the text alone is an error."
   (let ((question (format "%s is changing %s: steal the lock, proceed or quit? "
                           (or owner "Somebody") (file-name-nondirectory file)))
-        (answer (cond (saving-file "proceed") ; already answered before the first change
+        (answer (cond (saving-file "proceed") ; the user was asked when the text was first changed
                       ((noninteractive) "quit"))))
     ;; Accept only whole words: a single letter could be a part of the text that the user is typing.
     (while (not (member answer '("steal" "proceed" "quit")))

@@ -3,8 +3,8 @@
 
 #include "core/object.hpp"
 
-// Returns where to print for a Lisp argument STREAM: nil stands for the value of `standard-output', t for the selected
-// frame. The result nil means the program's standard output. It replaces the frame in batch mode or if there is none.
+// Returns where a Lisp function prints whose argument is STREAM. nil means the value of `standard-output', and t the
+// selected frame. Returns nil for the program's standard output, which t means in batch mode or without a frame.
 Lisp_Object resolve_print_target(Lisp_Object stream);
 // A stream that collects text and writes it to TARGET in blocks.
 Lisp_Object print_stream_open(Lisp_Object target);

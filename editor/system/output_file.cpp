@@ -391,8 +391,8 @@ bool output_file::take_name()
     return false;
 }
 
-// Whether others have saved the file since it was opened. On a busy disk, writing the new text can take many seconds.
-// Don't compare inode numbers or fractions of seconds: on some file systems, they change by themselves.
+// Whether others have saved the file while the new text was written, which can take many seconds on a busy disk. Don't
+// compare inode numbers or fractions of seconds: on some file systems, they change by themselves.
 bool output_file::others_changed_old_text()
 {
     struct stat now;

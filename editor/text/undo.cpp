@@ -147,8 +147,8 @@ static void adjust_records(Lisp_Object records, change_by_program change)
             int place = std::abs(unbox_int(rest)), size = as_string(first).size;
             rest = box_int(unbox_int(rest) < 0 ? -change.moved(place) : change.moved(place));
             if (change.start < place && place < change.end) {
-                // The program removed the text on both sides of a place where the user had deleted something. In the
-                // text before that deletion, these are two separate ranges, but CHANGE can describe only one. So drop
+                // The program removed the text on both sides of the user's deletion. The older records refer to the text
+                // as it was before that deletion. There, these are two ranges, but CHANGE can describe only one. So drop
                 // the older records.
                 cdr_of(cell) = nil;
             } else if (place < change.start || (place == change.start && place < change.end)) {
@@ -161,13 +161,6 @@ static void adjust_records(Lisp_Object records, change_by_program change)
             change.move_range(car_of(rest), car_of(cdr_of(rest)));
         }
     }
-}
-
-static bool ends_with(Lisp_Object list, Lisp_Object tail)
-{
-    while (is_cons(list) && list != tail)
-        list = cdr_of(list);
-    return list == tail;
 }
 
 // Unlike copy_tree, this never runs Lisp, which could change the text in the middle of a change.
@@ -185,11 +178,9 @@ static Lisp_Object copy_records(Lisp_Object records)
 
 static void note_change_by_program(buffer* b, const change_by_program& change)
 {
-    // If pending_records is the end of undo_list, the two lists share these records. Copy them first, because their new
-    // positions can differ: in undo_list, they also depend on the newer records.
     if (undo_buffer == to_lisp(b)) {
-        if (pending_records != nil && ends_with(b->undo_list, pending_records))
-            pending_records = copy_records(pending_records);
+        // Without a copy, records that are also in undo_list would be adjusted twice.
+        pending_records = copy_records(pending_records);
         adjust_records(pending_records, change);
     }
     adjust_records(b->undo_list, change);
@@ -341,9 +332,8 @@ static void insert_deleted_text(buffer* b, Lisp_Object text, int position)
         goto_char(box_int(place), nil);
 }
 
-// Undo has restored a text that was unmodified when the file's date was (HIGH, LOW). If visited_modtime is still that
-// date, marks the text as unmodified again and returns true. Otherwise returns false. HIGH is no_time if the restored
-// text may differ from the file's even though the date is the same.
+// Undo has restored the text that the file had at the date (HIGH, LOW). If visited_modtime is still that date, marks the
+// text as unmodified and returns true. HIGH is no_time if the text may differ from the file's all the same.
 static bool restore_unmodified_state(buffer* b, Lisp_Object high, Lisp_Object low)
 {
     check_integer(high);

@@ -27,6 +27,12 @@ static constinit struct {
         frame_icon_title_format{"frame-icon-title-format"};
 } symbols;
 
+static Widget managed_menubar(const frame* f)
+{
+    Widget menubar = x_data(f)->menubar;
+    return menubar && XtIsManaged(menubar) ? menubar : nullptr;
+}
+
 // ---- Finding frames
 
 frame* x_frame_of_window(const device* d, Window window)
@@ -39,12 +45,8 @@ frame* x_frame_of_any_window(const device* d, Window window)
     lisp_assert(is_x_device(d));
     return find_x_frame(d, [=](frame* f) {
         const x_frame_data* data = x_data(f);
-        for (Widget w : {data->shell, data->container, data->frame_widget})
+        for (Widget w : {data->shell, data->container, data->frame_widget, managed_menubar(f)})
             if (w && XtWindow(w) == window)
-                return true;
-        for (int i = 0; i < data->child_count; ++i)
-            if (data->children[i] && XtIsManaged(data->children[i]) &&
-                XtWindow(data->children[i]) == window)
                 return true;
         return x_window_is_scrollbar_widget(f, window);
     });
@@ -68,21 +70,10 @@ frame* resolve_x_frame(Lisp_Object frame)
 
 // ---- Layout of the container
 
-template <class Function> static void for_each_stacked_child(const frame* f, Function function)
+static int menubar_height(const frame* f)
 {
-    const x_frame_data* data = x_data(f);
-    for (int i = 0; i < data->child_count; ++i)
-        if (data->children[i] && XtIsRectObj(data->children[i]) && XtIsManaged(data->children[i]))
-            function(data->children[i]);
-}
-
-static int height_of_children(const frame* f)
-{
-    int sum = 0;
-    for_each_stacked_child(f, [&](const WidgetRec* child) {
-        sum += child->core.height + 2 * child->core.border_width;
-    });
-    return sum;
+    const WidgetRec* menubar = managed_menubar(f);
+    return menubar ? menubar->core.height + 2 * menubar->core.border_width : 0;
 }
 
 static Dimension positive(int size)
@@ -96,13 +87,12 @@ static void x_container_resize_callback(Widget, XtPointer closure, XtPointer cal
     const auto* size = static_cast<manager_resize_data*>(call_data);
     if (!x_data(f))
         return;
-    int y = 0;
-    for_each_stacked_child(f, [&](Widget child) {
-        int border = child->core.border_width;
-        XtConfigureWidget(child, 0, Position(y), positive(size->width - 2 * border),
-                          child->core.height, Dimension(border));
-        y += child->core.height + 2 * border;
-    });
+    if (Widget menubar = managed_menubar(f)) {
+        int border = menubar->core.border_width;
+        XtConfigureWidget(menubar, 0, 0, positive(size->width - 2 * border), menubar->core.height,
+                          Dimension(border));
+    }
+    int y = menubar_height(f);
     Widget text = x_data(f)->frame_widget;
     int border = text->core.border_width;
     unsigned placement = frame_part(text).scrollbar_placement;
@@ -122,16 +112,16 @@ static void x_container_query_geometry_callback(Widget, XtPointer closure, XtPoi
     if (!x_data(f))
         return;
     Widget text = x_data(f)->frame_widget;
-    int children = height_of_children(f), border = 2 * text->core.border_width;
+    int above = menubar_height(f), border = 2 * text->core.border_width;
     XtWidgetGeometry proposed{}, preferred{};
     proposed.request_mode = XtGeometryMask(query->mask);
     if (query->mask & CWWidth)
         proposed.width = positive(query->width - border);
     if (query->mask & CWHeight)
-        proposed.height = positive(query->height - border - children);
+        proposed.height = positive(query->height - border - above);
     XtQueryGeometry(text, &proposed, &preferred);
     query->width = Dimension(preferred.width + border);
-    query->height = Dimension(preferred.height + border + children);
+    query->height = Dimension(preferred.height + border + above);
 }
 
 // ---- Making the widgets
@@ -204,8 +194,6 @@ static void x_create_frame_widgets(frame* f, const ::frame* parent)
     f->border_px = frame_part(data->frame_widget).internal_border_width;
 
     bool shows_menubar = initialize_frame_menubar(f);
-    data->children[0] = data->menubar;
-    data->child_count = 1;
     if (shows_menubar && data->menubar)
         XtManageChild(data->menubar);
     XtManageChild(data->frame_widget);

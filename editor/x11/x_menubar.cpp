@@ -291,7 +291,6 @@ static void x_update_frame_menubar(frame* f)
     if (visible == bool(XtIsManaged(x->menubar)))
         return;
     (visible ? XtManageChild : XtUnmanageChild)(x->menubar);
-    x->child_count = 1;
     // Keep the size of the frame. If it were rounded to whole lines here, the frame would
     // shrink whenever the menubar appears or disappears.
     manager_change_size(x->container, 0, 0);

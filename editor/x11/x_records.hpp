@@ -103,8 +103,6 @@ struct x_frame_data {
     Widget container;
     Widget menubar;      // null: none
     Widget frame_widget; // where text is drawn
-    Widget children[8];  // only the first is used: the menubar, or null
-    int child_count;
     x_toolbar_gcs toolbar_gcs;
     int toolbar_sizes[4];        // as last applied
     XRectangle toolbar_drawn[4]; // where they were drawn; width 0: nowhere

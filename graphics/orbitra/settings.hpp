@@ -47,7 +47,7 @@ inline int p1 = 0, p2 = 1;
 inline int settle = 256, dwell = 256; // how many iterations to skip, and then how many to use
 inline int maxradius = 100;           // orbits escape when x*x + y*y is larger
 inline double cdelt = 0.05;           // smaller determinants and distances count as zero
-// 0: orbits never escape. 2 to 4: the colours depend on when orbits escape, not on their exponents.
+// 0: orbits never escape. 1: they can. 2 to 4: they can, and colours do not show exponents.
 inline int mandel = 1;
 inline int find = 0;  // look for attractors
 inline int Qflag = 0; // the order in which points are visited: see scan.cpp

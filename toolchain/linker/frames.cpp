@@ -110,7 +110,7 @@ static int address_encoding(const byte_list& bytes, size_t fde)
     constexpr int last_known_version = 3;
     if (next() > last_known_version)
         return omitted;
-    std::string letters; // they tell which fields follow the three numbers skipped below
+    std::string letters; // one for each field after the next three numbers
     while (int letter = next())
         letters += char(letter);
     for (int n = 0; n < 3; ++n) // two factors and a register

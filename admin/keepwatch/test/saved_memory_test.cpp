@@ -234,7 +234,7 @@ TEST(saved_memory, shows_whether_paths_are_complete)
 
     Lp = &Lproc.at(0);
     for (lfile& file : Lp->files) {
-        // The root has no inode, so its name is an error message.
+        // Without this, an error message would be listed for the root, because it has no inode.
         file.name.clear();
         file.mount_directory = "/disk";
         file.mount_device = "device";
