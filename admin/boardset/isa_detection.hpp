@@ -4,8 +4,9 @@
 
 #include "values.hpp"
 
-// With "get" and a file's index in bcfgfiles, lists the boards that the file's driver finds.
-// With "set", an element, and settings, changes the settings of the element's board.
+// The arguments are one of these commands:
+//     get N                   lists the boards that the driver of bcfgfiles[N] finds
+//     set ELEMENT IRQ=5 ...   changes settings of the element's board
 int isaautodetect(const word_list& arguments);
 
 enum class firmware_change { install, modify };

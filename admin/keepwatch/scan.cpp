@@ -34,7 +34,7 @@ constexpr struct {
 };
 
 int Kd = -1; // the memory file of -m
-std::optional<kernel_image> image;
+std::optional<kernel_image> running_system;
 std::vector<struct nlist> Nl;
 kernel::var Var;
 kernel::address Pract;
@@ -63,7 +63,7 @@ private:
 void open_memory()
 {
     if (!Memory) {
-        image.emplace();
+        running_system.emplace();
         return;
     }
     dropgid();
@@ -164,7 +164,7 @@ bool copy_proc_chain(std::size_t fewest)
     // If the chain changes while it is read, it can seem endless.
     const std::size_t longest_chain = 16 * (static_cast<std::size_t>(Var.processes) + 32);
     kernel::proc process;
-    for (std::size_t seen = 0; next && (image || seen < longest_chain); seen++) {
+    for (std::size_t seen = 0; next && (running_system || seen < longest_chain); seen++) {
         if (!read_record(next, process))
             break;
         next = process.next;
@@ -182,9 +182,8 @@ void read_proc()
 {
     if (Var.processes < 1)
         fatal("bad proc table size: %d\n", Var.processes);
-    // Saved memory has at least three processes: if fewer are found, reading has failed. The
-    // running system (`image`) can show fewer, in a container.
-    const std::size_t fewest = image ? 0 : 3;
+    // Saved memory has at least three processes. A running container can have fewer.
+    const std::size_t fewest = running_system ? 0 : 3;
     for (int attempt = 0; attempt < 5; attempt++)
         if (copy_proc_chain(fewest))
             return;
@@ -289,8 +288,8 @@ void initialize()
 
 int kread(kernel::address from, void* to, std::size_t length)
 {
-    if (image)
-        return image->read(from, to, length);
+    if (running_system)
+        return running_system->read(from, to, length);
     if (lseek(Kd, from, SEEK_SET) < 0)
         return -1;
     const ssize_t got = read(Kd, to, length);
@@ -332,11 +331,11 @@ void gather_proc_info()
 {
     Lproc.clear();
     forget_vfs_records();
-    if (image) {
+    if (running_system) {
         // If only the processes listed with -p can be reported, read no others.
         const bool only_listed =
             Selflags & select_process && (Fand || Selflags == select_process) && !Selall;
-        with_memory([&] { image->refresh(only_listed ? Spid : std::vector<int>()); },
+        with_memory([&] { running_system->refresh(only_listed ? Spid : std::vector<int>()); },
                     "no space for %d proc structures\n", Var.processes);
         kernel::address address = 0;
         get_Nl_value("var", address);

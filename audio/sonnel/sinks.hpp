@@ -1,4 +1,4 @@
-// Where the PCM samples go: 16 bits, signed, in the machine's byte order, channels interleaved.
+// Outputs for PCM samples: signed 16-bit integers in native byte order, channels interleaved.
 
 #pragma once
 

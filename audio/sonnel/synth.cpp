@@ -1,11 +1,17 @@
-// At each sample time, the filter takes 32 inputs x[k] and makes 32 outputs, the PCM samples. It
-// first computes 64 values from the inputs:
+// At each sample time, the filter takes 32 inputs x[k] and makes 32 outputs, the PCM samples.
+// It first computes 64 values from the inputs:
 //     v[i] = sum over k of cos((16 + i)(2k + 1) pi / 64) x[k]
-// The fast transform d (DCT-II) of the inputs contains all of them: v[i] is d[16 + i] for i < 16, 0
-// for i = 16, -d[48 - i] for i up to 48, and -d[i - 48] above.
+// An output is a sum over the last 16 sample times. Here w is the window, v' is the v of one sample
+// time ago, v'' that of two sample times ago, and so on:
+//     output[j] = w[j] v[j] + w[32 + j] v'[32 + j]
+//               + w[64 + j] v''[j] + w[96 + j] v'''[32 + j] + ...
 //
-// Output j is a sum over the last 16 sample times, weighted by the window. A time with an even age
-// contributes its v[j], the others their v[32 + j]. Outputs j and 32 - j use the same values of d.
+// The code doesn't compute v. A fast transform (DCT-II) of the inputs gives 32 values d, and each
+// v[i] is one of them, sometimes negated, or 0:
+//     v[i] = d[16 + i]    for i < 16
+//     v[16] = 0
+//     v[i] = -d[48 - i]   for i from 17 to 48
+//     v[i] = -d[i - 48]   for i > 48
 
 #include "synth.hpp"
 
@@ -98,6 +104,7 @@ void PolySynth::transform_inputs()
 
 void PolySynth::window_out(float (&output)[32][row_length]) const
 {
+    // Outputs j and 32 - j use the same values of d.
     for (int j = 0; j <= 16; ++j) {
         const float *even = transformed[(16 + j) % 32] + past, *odd = transformed[16 - j] + past;
         const int mirrored = (32 - j) % 32;

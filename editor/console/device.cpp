@@ -332,7 +332,8 @@ void set_device_selected_frame_raw(device* d, Lisp_Object frame)
 }
 
 // (selected-device &optional CONSOLE)
-// Return the device of CONSOLE that commands act on, by default that of the selected console.
+// Return the selected device of CONSOLE.
+// CONSOLE is by default the selected console.
 static Lisp_Object selected_device(Lisp_Object console)
 {
     if (console == nil)

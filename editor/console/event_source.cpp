@@ -1,4 +1,4 @@
-// Calls of the installed event source. Most signal an error if there is none.
+// Functions that call the installed event source. Most signal an error if there is none.
 
 #include "console/event_source.hpp"
 

@@ -1,4 +1,4 @@
-// Conversion between keys as Lisp code writes them and key events.
+// Converts Lisp keys such as (control x) to key events, and back.
 
 #include "console/console.hpp"
 #include "console/keymap.hpp"

@@ -288,9 +288,9 @@ static Lisp_Object try_completion(Lisp_Object string, Lisp_Object collection, Li
 
 // (all-completions STRING COLLECTION &optional PREDICATE)
 // Return a list of the names of COLLECTION that begin with STRING.
+// Leave out names that begin with a space, unless STRING begins with one too.
 // The arguments are as in `try-completion', but if COLLECTION is a function, it
-// is called with STRING, PREDICATE and t. Names that begin with a blank count
-// only when STRING does.
+// is called with STRING, PREDICATE and t.
 static Lisp_Object all_completions(Lisp_Object string, Lisp_Object collection,
                                    Lisp_Object predicate)
 {

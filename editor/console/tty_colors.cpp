@@ -1,5 +1,4 @@
-// Colours and fonts on terminals. Each registered colour has a name and the texts that select it. There is one font,
-// "normal".
+// Colours and fonts on terminals. The only font is "normal".
 
 #include "console/start_up_steps.hpp"
 #include "console/tty_console.hpp"

@@ -112,8 +112,9 @@ void tty_frame_show(frame* f);
 void tty_frame_hide(frame* f);
 int tty_frame_visible(frame* f);
 
+// What to send to a terminal to make the colour its foreground or background; nil: not registered.
 struct tty_color_strings {
-    Lisp_Object foreground, background; // texts that select the colour; nil: it is not registered
+    Lisp_Object foreground, background;
 };
 tty_color_strings tty_color_of(Lisp_Object color_instance);
 bool tty_color_init(color_instance* c, Lisp_Object name, Lisp_Object device, errb_mode errb);

@@ -1,8 +1,7 @@
-// The program's heap: `malloc' and related functions for all linked code, shared libraries included,
-// and the low storage for Lisp objects. It does not depend on Lisp.
+// The program's heap. Its `malloc' and related functions serve shared libraries too.
 //
-// Blocks lie in the arena, a range after the program's data and below 2^28. A dump writes the arena to the
-// new program file. In a dumped program, blocks of 1 MB and more lie outside the arena.
+// Blocks lie in the arena, a range of addresses after the program's data. All are below 2^28, as the
+// addresses of Lisp objects must be. A dump writes the arena to the new program file.
 #pragma once
 
 #include <cstddef>
@@ -28,8 +27,8 @@ char* current_break();
 // Must be the first call in every run, dumped or not.
 void startup_heap();
 
-// Whether `malloc' places large blocks outside the arena. The undumped program does not, since a dump
-// includes only the arena.
+// Whether `malloc' places blocks of 1 MB and more outside the arena. Only a dumped program does:
+// a dump would lose these blocks.
 extern bool large_blocks_outside;
 
 // Calls WARN when the heap exceeds 75, 85 and 95 percent of the range from DATA_START (null: the

@@ -665,32 +665,32 @@ Lisp_Object delq(Lisp_Object element, Lisp_Object list)
 }
 
 // (remassoc KEY ALIST)
-// Remove every element whose car is `equal' to KEY from ALIST, which is changed.
-// Return the new list.
+// Remove from ALIST every element whose car is `equal' to KEY.
+// Return the new list. ALIST itself is changed.
 static Lisp_Object remassoc(Lisp_Object key, Lisp_Object alist)
 {
     return delete_pairs<alike, association::key>(key, alist);
 }
 
 // (remassq KEY ALIST)
-// Remove every element whose car is KEY from ALIST, which is changed.
-// Return the new list.
+// Remove from ALIST every element whose car is KEY.
+// Return the new list. ALIST itself is changed.
 static Lisp_Object remassq(Lisp_Object key, Lisp_Object alist)
 {
     return delete_pairs<same, association::key>(key, alist);
 }
 
 // (remrassoc VALUE ALIST)
-// Remove every element whose cdr is `equal' to VALUE from ALIST, which is changed.
-// Return the new list.
+// Remove from ALIST every element whose cdr is `equal' to VALUE.
+// Return the new list. ALIST itself is changed.
 static Lisp_Object remrassoc(Lisp_Object value, Lisp_Object alist)
 {
     return delete_pairs<alike, association::value>(value, alist);
 }
 
 // (remrassq VALUE ALIST)
-// Remove every element whose cdr is VALUE from ALIST, which is changed.
-// Return the new list.
+// Remove from ALIST every element whose cdr is VALUE.
+// Return the new list. ALIST itself is changed.
 static Lisp_Object remrassq(Lisp_Object value, Lisp_Object alist)
 {
     return delete_pairs<same, association::value>(value, alist);

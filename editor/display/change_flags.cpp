@@ -40,7 +40,6 @@ void clear_marked_everywhere()
     redisplay_changes.marked_everywhere = 0;
 }
 
-// Called when a variable that affects the look of text changes.
 void mark_clip_changed_everywhere(Lisp_Object, Lisp_Object*, Lisp_Object, int)
 {
     mark_changed_everywhere(change_kind::clip);

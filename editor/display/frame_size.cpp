@@ -249,7 +249,7 @@ static int size_argument(Lisp_Object size)
 
 // (set-frame-height FRAME LINES &optional PRETEND)
 // Make FRAME, by default the selected one, LINES lines high.
-// Return it. With PRETEND non-nil, the window on the screen keeps its size.
+// Return the frame. With PRETEND non-nil, do not resize its X window.
 static Lisp_Object set_frame_height(Lisp_Object frame, Lisp_Object lines, Lisp_Object pretend)
 {
     ::frame* f = resolve_frame_arg(frame);
@@ -259,7 +259,7 @@ static Lisp_Object set_frame_height(Lisp_Object frame, Lisp_Object lines, Lisp_O
 
 // (set-frame-width FRAME COLS &optional PRETEND)
 // Make FRAME, by default the selected one, COLS columns wide.
-// Return it. With PRETEND non-nil, the window on the screen keeps its size.
+// Return the frame. With PRETEND non-nil, do not resize its X window.
 static Lisp_Object set_frame_width(Lisp_Object frame, Lisp_Object columns, Lisp_Object pretend)
 {
     ::frame* f = resolve_frame_arg(frame);
@@ -269,7 +269,7 @@ static Lisp_Object set_frame_width(Lisp_Object frame, Lisp_Object columns, Lisp_
 
 // (set-frame-size FRAME COLS ROWS &optional PRETEND)
 // Make FRAME, by default the selected one, COLS columns wide and ROWS lines high.
-// Return it. With PRETEND non-nil, the window on the screen keeps its size.
+// Return the frame. With PRETEND non-nil, do not resize its X window.
 static Lisp_Object set_frame_size(Lisp_Object frame, Lisp_Object columns, Lisp_Object rows,
                                   Lisp_Object pretend)
 {

@@ -20,6 +20,7 @@
 #include "lisp/suspension.hpp"
 
 #include <algorithm>
+#include <optional>
 
 static constinit struct {
     symbol_global glyphp{"glyphp"}, icon{"icon"}, contrib_p{"contrib-p"}, baseline{"baseline"};
@@ -229,28 +230,25 @@ void note_glyph_property_changed(Lisp_Object x, Lisp_Object property, Lisp_Objec
     redraw_where_glyph_is_shown(x);
 }
 
-// Store in KIND what SYMBOL names. Return false if it names no kind of glyph.
-static bool is_glyph_kind(Lisp_Object symbol, glyph_kind* kind)
+static std::optional<glyph_kind> glyph_kind_named(Lisp_Object symbol)
 {
-    for (glyph_kind each : {glyph_kind::buffer, glyph_kind::pointer, glyph_kind::icon})
-        if (glyph_kind_symbol(each) == symbol) {
-            *kind = each;
-            return true;
-        }
-    return false;
+    for (glyph_kind kind : {glyph_kind::buffer, glyph_kind::pointer, glyph_kind::icon})
+        if (glyph_kind_symbol(kind) == symbol)
+            return kind;
+    return std::nullopt;
 }
 
 // (make-glyph-internal &optional TYPE)
 // Return a new glyph without an image; TYPE is `buffer' (the default), `pointer' or `icon'.
 Lisp_Object make_glyph_internal(Lisp_Object type)
 {
-    glyph_kind kind = glyph_kind::buffer;
-    if (type != nil) {
-        check_symbol(type);
-        if (!is_glyph_kind(type, &kind))
-            signal_error_with_object("Invalid glyph type", type);
-    }
-    return new_glyph(kind, nullptr);
+    if (type == nil)
+        return new_glyph(glyph_kind::buffer, nullptr);
+    check_symbol(type);
+    std::optional<glyph_kind> kind = glyph_kind_named(type);
+    if (!kind)
+        signal_error_with_object("Invalid glyph type", type);
+    return new_glyph(*kind, nullptr);
 }
 
 // (glyphp OBJECT)
@@ -278,8 +276,7 @@ static Lisp_Object glyph_type(Lisp_Object x)
 // Return t if OBJECT is the name of a glyph type.
 static Lisp_Object valid_glyph_type_p(Lisp_Object object)
 {
-    glyph_kind kind;
-    return box_bool(is_glyph_kind(object, &kind));
+    return box_bool(glyph_kind_named(object).has_value());
 }
 
 // (glyph-type-list)
@@ -384,7 +381,7 @@ constinit forwarded_variable early_glyph_variables[] = {
     {"octal-escape-glyph", built_in_glyphs[int(built_in_glyph::octal_escape)]},
     // The glyph shown before the letter of a control character.
     {"control-arrow-glyph", built_in_glyphs[int(built_in_glyph::control_arrow)]},
-    // The glyph shown for invisible text that has an ellipsis.
+    // The glyph of the ellipsis that replaces hidden text.
     {"invisible-text-glyph", built_in_glyphs[int(built_in_glyph::invisible_text)]},
     // The glyph shown for text that is scrolled off the left edge of a window.
     {"hscroll-glyph", built_in_glyphs[int(built_in_glyph::hscroll)]},

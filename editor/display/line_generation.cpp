@@ -226,7 +226,7 @@ static void end_when_full(text_line& t)
         t.rest->cursor = s.cursor == cursor_search::next_rune;
         s.cursor = cursor_search::ended;
     } else {
-        // If part of the character at this position is visible, the truncation glyph gets the next position.
+        // The truncation glyph stands for the characters that are completely hidden.
         if (s.pending->cur > 0)
             ++s.position;
         s.pending->clear();

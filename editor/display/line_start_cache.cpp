@@ -272,40 +272,6 @@ static bool counts_when_partial(window* w, int room)
            room >= pixel_vertical_clip_threshold;
 }
 
-// Return the index of the last line shown when the window starts with line INDEX, or of the line
-// with position UNTIL if that is earlier. A result below INDEX means that no line is shown.
-static int last_line_shown(cache_use& cache, int index, int until)
-{
-    int room = text_height(cache.w);
-    for (;; ++index) {
-        if (index == cache.lines.cur) {
-            if (!cache.reaches_text_end())
-                extend_forward(cache, window_lines(cache));
-            if (index >= cache.lines.cur)
-                return index - 1;
-        }
-        const line_start_cache_entry& line = cache.lines[index];
-        if (line.height > room)
-            return counts_when_partial(cache.w, room) ? index : index - 1;
-        if (line.end >= until)
-            return index;
-        room -= line.height;
-    }
-}
-
-bool line_start_cache_visible(window* w, int start, int position)
-{
-    const buffer* b = as<buffer>(w->shown_buffer);
-    if (position < start || start < b->begv_char || position > b->zv_char)
-        return false;
-    cache_use cache(w);
-    int index = entry_with_context(cache, start, 0);
-    if (index < 0)
-        return false;
-    int last = last_line_shown(cache, index, position);
-    return last >= index && position <= cache.lines[last].end;
-}
-
 // Return the last line shown when the window starts at START. If no line fits, return the line
 // before START, or null.
 static const line_start_cache_entry* last_visible_line(cache_use& cache, int start)
@@ -314,8 +280,30 @@ static const line_start_cache_entry* last_visible_line(cache_use& cache, int sta
     int index = entry_with_context(cache, start, 0);
     if (index < 0) // the window has no room for text
         return nullptr;
-    int last = last_line_shown(cache, index, INT32_MAX);
-    return last >= 0 ? &cache.lines[last] : nullptr;
+    int room = text_height(cache.w);
+    for (;; ++index) {
+        if (index == cache.lines.cur && !cache.reaches_text_end())
+            extend_forward(cache, window_lines(cache));
+        if (index >= cache.lines.cur)
+            break;
+        int height = cache.lines[index].height;
+        if (height > room) {
+            index += counts_when_partial(cache.w, room);
+            break;
+        }
+        room -= height;
+    }
+    return index > 0 ? &cache.lines[index - 1] : nullptr;
+}
+
+bool line_start_cache_visible(window* w, int start, int position)
+{
+    const buffer* b = as<buffer>(w->shown_buffer);
+    if (position < start || start < b->begv_char || position > b->zv_char)
+        return false;
+    cache_use cache(w);
+    const line_start_cache_entry* last = last_visible_line(cache, start);
+    return last && position <= last->end;
 }
 
 int vertical_motion_by_lines(window* w, int start)

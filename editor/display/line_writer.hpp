@@ -43,7 +43,7 @@ struct line_writer {
 
     // For a window that is scrolled horizontally.
     int hidden_columns = 0; // columns still to skip
-    int scroll_start = 0;   // the hscroll glyph replaces the text from here; 0: no glyph to add
+    int scroll_start = 0;   // position of the first hidden character; 0: no hscroll glyph to add
 
     int max_ascent = 0, max_descent = 0;
     int max_height = 0; // of glyphs without a baseline

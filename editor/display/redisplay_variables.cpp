@@ -136,10 +136,10 @@ constinit forwarded_variable redisplay_specifiers[] = {
     // The minimum height of lines below their baseline, in pixels.
     // This is a specifier; use `set-specifier' to change it.
     {"minimum-line-descent", value_kind::const_specifier, &minimum_line_descent},
-    // Non-nil means glyphs that do not fit in the white space before the text go to the margin.
+    // Non-nil means move glyphs to the margin if they do not fit in the white space before the text.
     // This is a specifier; use `set-specifier' to change it.
     {"use-left-overflow", value_kind::const_specifier, &use_left_overflow},
-    // Non-nil means glyphs that do not fit in the white space after the text go to the margin.
+    // Non-nil means move glyphs to the margin if they do not fit in the white space after the text.
     // This is a specifier; use `set-specifier' to change it.
     {"use-right-overflow", value_kind::const_specifier, &use_right_overflow},
     // Non-nil means show the text cursor.

@@ -46,8 +46,8 @@ static constinit syntax_scan_state state;
 // The state at the start of the current line, or where the scan began if that is later.
 static constinit syntax_scan_state line_start_state;
 
-// Highlighting often returns to earlier lines. These are states at the starts of such lines, the
-// latest first. They belong to the same region as the current state.
+// States at the starts of earlier lines, because highlighting often returns to them. The later
+// line comes first. The region_start and region_end stored here can be outdated.
 static constinit syntax_scan_state earlier_states[2];
 constexpr int distance_of_earlier_states = 1000;
 
@@ -122,9 +122,8 @@ void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new
         state = line_start_state;
     if (start > state.region_end)
         return;
-    // An insertion moves region_end, even at region_end itself: that can be the end of the text. After a deletion close
-    // to region_end, the end is unknown.
-    bool end_is_known = old_end == start || old_end <= state.region_end - 2;
+    bool is_insertion = old_end == start;
+    bool end_is_known = is_insertion || old_end <= state.region_end - 2;
     state.region_end = line_start_state.region_end =
         end_is_known ? state.region_end + change : state.region_start - 1;
 }

@@ -160,7 +160,7 @@ bool window_touches_right_edge(window* w);
 bool window_truncates_lines(window* w);
 bool window_has_right_divider_p(window* w); // or a left one, if scrollbars are on the left
 int window_vscrollbar_pixel_width(window* w);
-int window_edge_specifier_width(window* w); // despite its name, the horizontal scrollbar's height
+int window_edge_specifier_width(window* w); // not a width, but the horizontal scrollbar's height
 int window_hscrollbar_offset(window* w);
 int window_top_edge_reserve_height(window* w);    // pixels above the text
 int window_bottom_edge_reserve_height(window* w); // pixels below the text, with the modeline

@@ -56,7 +56,7 @@ static double exact_size(const window* w, const window_dimension& side, int unit
     return std::abs(exact - float(size)) < float(unit) ? exact : size;
 }
 
-// Resize the children in proportion. All but the last one get whole characters.
+// Resize the children in proportion, to multiples of UNIT. The last child gets the rest.
 static void share_out(window* w, const window_dimension& side, int old_size, int unit,
                       bool is_height)
 {

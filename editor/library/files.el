@@ -170,10 +170,11 @@ After su or sudo, HOME may be the directory of another user, who could not use p
 
 (defun ask-user-about-lock (file owner)
   "Ask what to do before the first change of the text of FILE, which OWNER is changing in another editor.
-Return t to take over the lock, nil to go on without it; leaving the text alone is an error."
+Return t to take over the lock, nil to go on without it; leaving the text alone is an error.
+While a file is saved, return nil without asking."
   (let ((question (format "%s is changing %s: steal the lock, proceed or quit? "
                           (or owner "Somebody") (file-name-nondirectory file)))
-        (answer (cond (saving-file "proceed") ; the user was asked when the text was first changed
+        (answer (cond (saving-file "proceed")
                       ((noninteractive) "quit"))))
     ;; Accept only whole words: a single letter could be a part of the text that the user is typing.
     (while (not (member answer '("steal" "proceed" "quit")))

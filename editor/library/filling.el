@@ -1,8 +1,7 @@
 ;;; filling.el --- breaking and joining lines to fit a width
 
-;; A paragraph is a group of lines with text. Program modes fill only comments. Blanks and the marks of comments and
-;; quotations at the beginning of a line do not count as text: they stay, and new lines begin with them, too. Scripts
-;; and makefiles have no mode of their own, so by default `#' is such a mark.
+;; A paragraph is a group of lines with text. Program modes fill only comments. A line can begin with blanks and a mark,
+;; such as `;;' in Lisp or `>' in a quotation. They are not part of the text: they stay, and new lines get them, too.
 
 (defvar fill-line-beginning nil
   "In program modes, a regular expression for the blanks and marks before the text of a comment's lines.")
@@ -15,6 +14,7 @@ Program modes do not use it.")
 
 (defun fill-marks-end ()
   "Return the end of the indentation and marks of a line that begins at point."
+  ;; Scripts and makefiles have no program mode. `#' begins their comments, `>' a quotation.
   (looking-at (or fill-line-beginning "[ \t]*\\(#+\\([ \t]+\\|$\\)\\|>[> \t]*\\)?"))
   (match-end 0))
 

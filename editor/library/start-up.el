@@ -136,13 +136,10 @@ Remove its arguments from `command-line-args-left'."
 
 (defun command-error (condition)
   "Report the error CONDITION, which ended a command."
-  ;; Discard the waiting input in two cases:
-  ;; - The key is unknown. The waiting input may be the rest of its bytes.
-  ;; - C-g interrupted a running command. Then `last-input-char' is not C-g.
-  ;; Keep the input if a command read C-g as a key. Also keep it if `events-typed-here' quit: it has put keys for
-  ;; another window into `unread-command-events'.
-  (if (or (eq (car condition) 'undefined-keystroke-sequence)
-          (and (eq (car condition) 'quit) (not (eq last-input-char ?\C-g)) (null unread-command-events)))
+  (if (or (eq (car condition) 'undefined-keystroke-sequence) ; the waiting input may be the rest of the key's bytes
+          (and (eq (car condition) 'quit)
+               (not (eq last-input-char ?\C-g)) ; C-g was not read as a key: it interrupted the command
+               (null unread-command-events)))   ; `events-typed-here' puts keys there for another window, and quits
       (discard-input)
     (setq defining-kbd-macro nil)
     (redraw-modeline))

@@ -38,13 +38,13 @@ static Lisp_Object name_in_directory(Lisp_Object file, Lisp_Object new_name)
     return concat_two_strings(file_name_as_directory(new_name), file);
 }
 
-// If NAME exists, signals an error if OK is nil, and asks the user if OK is an integer.
 static void check_new_name(Lisp_Object name, Lisp_Object ok, const char* action)
 {
+    bool ask = is_integer(ok);
     struct stat status;
-    if ((ok != nil && !is_integer(ok)) || os_stat(name_text(name), &status) != 0)
+    if ((ok != nil && !ask) || os_stat(name_text(name), &status) != 0)
         return;
-    if (is_integer(ok)) {
+    if (ask) {
         Lisp_Object question =
             format_to_lisp_string("File %s already exists; %s anyway? ", name_text(name), action);
         if (call_lisp_1(symbols.yes_or_no_p, question) != nil)

@@ -225,8 +225,11 @@ bool output_file::write_beside(const char* path, bool is_true_name)
     if (open_beside(target, false) &&
         fstatat(directory, name.c_str(), &named, AT_SYMLINK_NOFOLLOW) == 0 &&
         named.st_dev == old.st_dev && named.st_ino == old.st_ino &&
-        take_identity(existing, descriptor, old) && !others_write_to(existing))
+        take_identity(existing, descriptor, old) && !others_write_to(existing)) {
+        existing.close(); // a file server may change the file's date now, so read it again
+        fstatat(directory, name.c_str(), &old, AT_SYMLINK_NOFOLLOW);
         return true;
+    }
     give_up_beside();
     descriptor.swap(existing);
     return false;
@@ -271,10 +274,6 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
         return false;
     name = path;
     in_place = S_ISREG(old.st_mode) && (in_proc || !write_beside(path, is_true_name));
-    // A file server may have changed the old file's date when write_beside() closed the file. Read the date again,
-    // because others_changed_old_text() compares it.
-    if (old_text_is_intact())
-        fstatat(directory, name.c_str(), &old, AT_SYMLINK_NOFOLLOW);
     if (in_place && !in_proc && others_changed_old_text()) {
         in_place = false; // so that `give_up' does not cut the others' text
         errno = ESTALE;
@@ -401,8 +400,6 @@ bool output_file::others_changed_old_text()
            (now.st_size != old.st_size || now.st_mtime != old.st_mtime);
 }
 
-// The system may write the new name to the disk long before the text, so saving forces the text to the disk first.
-// Auto-saving does not, because the disk may be busy.
 bool output_file::finish(bool forced)
 {
     bool replaces = !beside.empty();

@@ -40,7 +40,8 @@ public:
     bool write(const void* bytes, size_t size); // fails with EINTR when the user quits
     // Writes what is still waiting. Dates and permissions must be set after this.
     bool end_text();
-    // Closes the file and gives it its name. FORCED: the text must be on the disk first, to survive a power failure.
+    // Closes the file and gives it its name. FORCED: first waits until the text is on the disk, so that it survives a
+    // power failure. This can take seconds.
     bool finish(bool forced = true);
     // Removes what was prepared, after a failure.
     void give_up();

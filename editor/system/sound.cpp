@@ -189,10 +189,10 @@ constinit forwarded_variable sound_variables[] = {
     // all names without an entry.
     {"sound-alist", sound_alist},
     // Non-nil means to wait for each sound to end.
-    // This variable has no effect, because the bell is the only sound.
+    // This variable has no effect: the editor plays no sounds, it only rings the bell.
     {"synchronous-sounds", synchronous_sounds},
     // Non-nil means to play sounds only if the display is on this machine.
-    // This variable has no effect, because the bell is the only sound.
+    // This variable has no effect: the editor plays no sounds, it only rings the bell.
     {"native-sound-only-on-console", native_sound_only_on_console},
 };
 

@@ -31,8 +31,7 @@ static constinit struct {
 
 // ---- Modes
 
-// For variables that have their default value in a buffer until they are set there, and again after
-// kill-all-local-variables. In buffer_local_slot_modes, each of them has its own bit of local_flags instead of this 1.
+// A buffer has the default value until it gets its own value. Changing the major mode removes its own value.
 constexpr int follows_default = 1;
 constexpr int own = 0;            // each buffer has its own value; changing the major mode keeps it
 constexpr int of_major_mode = -1; // like `own', but changing the major mode resets the value
@@ -90,11 +89,11 @@ static_assert(std::size(slot_modes) == buffer_slot_count);
 
 constinit buffer buffer_local_slot_modes = [] {
     buffer modes{};
-    int bit = 1;
+    int local_flag = 1;
     for (const slot_mode& row : slot_modes) {
-        modes.*row.slot = box_int(row.mode == follows_default ? bit : row.mode);
+        modes.*row.slot = box_int(row.mode == follows_default ? local_flag : row.mode);
         if (row.mode == follows_default)
-            bit *= 2;
+            local_flag *= 2;
     }
     return modes;
 }();

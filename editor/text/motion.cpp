@@ -125,14 +125,16 @@ static int line_end(buffer* b, Lisp_Object count_or_nil)
 }
 
 // (point-at-bol &optional COUNT BUFFER)
-// Return the position at the beginning of point's line, or of the line COUNT - 1 lines below.
+// Return the position at the beginning of point's line.
+// COUNT 1 means this line, 2 the next line, 0 the previous line, and so on.
 static Lisp_Object point_at_bol(Lisp_Object count, Lisp_Object buffer)
 {
     return box_int(line_beginning(buffer_from_arg(buffer, true), count));
 }
 
 // (beginning-of-line &optional COUNT BUFFER)
-// Move point to the beginning of its line, or of the line COUNT - 1 lines below.
+// Move point to the beginning of its line.
+// COUNT 1 means this line, 2 the next line, 0 the previous line, and so on.
 static Lisp_Object beginning_of_line(Lisp_Object count, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -141,14 +143,16 @@ static Lisp_Object beginning_of_line(Lisp_Object count, Lisp_Object buffer)
 }
 
 // (point-at-eol &optional COUNT BUFFER)
-// Return the position at the end of point's line, or of the line COUNT - 1 lines below.
+// Return the position at the end of point's line.
+// COUNT 1 means this line, 2 the next line, 0 the previous line, and so on.
 static Lisp_Object point_at_eol(Lisp_Object count, Lisp_Object buffer)
 {
     return box_int(line_end(buffer_from_arg(buffer, true), count));
 }
 
 // (end-of-line &optional COUNT BUFFER)
-// Move point to the end of its line, or of the line COUNT - 1 lines below.
+// Move point to the end of its line.
+// COUNT 1 means this line, 2 the next line, 0 the previous line, and so on.
 static Lisp_Object end_of_line(Lisp_Object count, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);

@@ -235,12 +235,11 @@ bool regexp_search::end_iteration()
     if (stack[iteration].low == at.offset) {
         stack[iteration].high = at.offset - 1;
         place = after_loop;
-        // This iteration matched no text. If the stack entry after its own saved a group that contained text, undo
-        // what the iteration did to the groups.
+        // After "aa", an empty iteration of \(a*\)* must leave "aa" in the group.
         int first = iteration + 1;
-        bool matched_before =
+        bool replaced_text =
             first < top && stack[first].target < 0 && stack[first].low < stack[first].high;
-        return !matched_before || restore_groups(iteration);
+        return !replaced_text || restore_groups(iteration);
     }
     if (pattern->program[place] == rx_last_loop) {
         top = 0;

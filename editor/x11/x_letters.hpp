@@ -11,7 +11,7 @@
 // Like `first_letter', but a letter that no installed font has is shown byte by byte.
 letter_size first_letter_of_fonts(std::string_view text);
 
-// Return the font that draws LETTER in text of FONT. Null: FONT itself does, or no font has it.
+// Return the font that replaces FONT for LETTER, or null if none does.
 XftFont* x_font_of_letter(const device* d, XFontStruct* font, std::string_view letter);
 
 // A text prepared for drawing. Use a static object: its memory is reused for the next text.

@@ -172,14 +172,13 @@ struct cursor_band {
     }
 };
 
-// Clips a context to a rectangle as long as this object exists.
-class clip_rectangle {
+class scoped_clip {
     Display* display;
     GC gc;
     bool on;
 
 public:
-    clip_rectangle(const line_painter& p, GC gc, bool on, int left, int right)
+    scoped_clip(const line_painter& p, GC gc, bool on, int left, int right)
         : display(p.display), gc(gc), on(on)
     {
         if (!on)
@@ -187,14 +186,14 @@ public:
         XRectangle area = p.area(left, right);
         XSetClipRectangles(display, gc, 0, 0, &area, 1, Unsorted);
     }
-    ~clip_rectangle()
+    ~scoped_clip()
     {
         if (!on)
             return;
         XSetClipMask(display, gc, None);
     }
-    clip_rectangle(const clip_rectangle&) = delete;
-    clip_rectangle& operator=(const clip_rectangle&) = delete;
+    scoped_clip(const scoped_clip&) = delete;
+    scoped_clip& operator=(const scoped_clip&) = delete;
 };
 } // namespace
 
@@ -297,7 +296,7 @@ void line_painter::draw_string(const x_text& text, const face_cache_element& col
     }
     GC gc = x_get_gc(d, {look.font_inst, colors.foreground(), colors.background()});
     bool clipped = line.clipped_height > 0 || start > x || end < x + width;
-    clip_rectangle clip(*this, gc, clipped, start, end);
+    scoped_clip clip(*this, gc, clipped, start, end);
     text.string.draw(target, gc, color_of(colors.foreground()), x, line.baseline_y, background,
                      area(start, end));
     if (look.attribute_bits & (attribute_underline | attribute_strikethru))

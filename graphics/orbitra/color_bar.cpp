@@ -57,8 +57,7 @@ void updtbar()
     const long min = std::min<long>(max, hits ? minhist : minperiod);
     auto [window, width, height, bottom] = place();
     const double low = sea_level, high = sky_level;
-    // If nonleg is 0, all stripes of the bar have the same height, and the number of hits that
-    // a stripe stands for depends on the colour curve. Periods do not use the curve.
+    // If nonleg is 0, all colours are equally high, and the colour curve sets the numbers of hits.
     auto level = [&](double place) {
         return hits && !nonleg ? share_of_color(MINCOLINDEX + int(place * numfreecols))
                                : low + place * (high - low);

@@ -20,7 +20,7 @@ std::string_view ether_type_name(uint16_t type);
 // A SNAP protocol id: three bytes of organisation, two of type.
 std::string_view protocol_id_name(uint64_t id);
 std::string_view llc_sap_name(uint8_t sap);
-// An OSI address without its length byte.
+// Pass an OSI address without its length byte.
 std::string_view nsap_name(Packet address);
 std::string_view decnet_address_name(uint16_t address);
 // Names from /etc/atalk.names.

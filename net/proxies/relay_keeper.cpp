@@ -253,8 +253,7 @@ const ProxyRecord* KeeperServer::findProxy(const std::string& address) const
     return found == proxyList.end() ? nullptr : &*found;
 }
 
-// Whether the process that waits for the proxy still exists. Without it, nobody reports the end of
-// the proxy.
+// Whether the process record.pid still exists. Only this process reports the end of the proxy.
 static bool isWatched(const ProxyRecord& record)
 {
     return waitpid(record.pid, nullptr, WNOHANG) <= 0 && kill(record.pid, 0) == 0;

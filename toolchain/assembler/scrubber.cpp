@@ -191,8 +191,6 @@ static int escaped_character(raw_input& input)
         return control;
     auto is_octal = [](int c) { return c >= '0' && c <= '7'; };
     if (!is_octal(byte)) {
-        // This may be a macro's parameter, such as \arg. Parameters are replaced later, so only its
-        // first letter is read here.
         if (isalnum(byte))
             warn_in_source(input.lines_left(), "unknown escape in a character");
         return byte;

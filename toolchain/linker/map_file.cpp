@@ -298,7 +298,7 @@ void lang_map()
         minfo("%-16s 0x%V        0x%V\n", region->name, region->origin, region->length);
     minfo("\nLinker script and memory map\n\n");
     bfd_link_hash_traverse(link_info.hash, remember_symbol, nullptr);
-    exp_restore_symbols(); // printing the script evaluates its assignments again
+    exp_restore_symbols(); // undoes the script's assignments, because printing repeats them
     section_before_dot = nullptr;
     statement_printer().print_list(main_list, abs_output_section);
 }

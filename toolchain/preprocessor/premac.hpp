@@ -21,7 +21,7 @@ extern bool print_line_number; // begin each copied line with the line numbers o
 extern bool stats;             // print allocation statistics at the end
 extern bool unreasonable;      // no limit for the number of expansions
 extern int radix;              // of numbers without a base
-extern bool had_end;           // the END of the current file was read
+extern bool had_end;           // an END statement was read
 extern FILE* outfile;
 extern sb label; // of the current line
 

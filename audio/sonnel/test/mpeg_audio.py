@@ -51,7 +51,7 @@ def frame(kind, random, allocations=None, loudest=12):
     size, parts = (1, 1) if kind.layer == 1 else (3, 3)
     left = kind.bytes * 8 - 32 - 16 * kind.protected
     allocation = selection = factors = samples = ""
-    coded = []  # (subband, steps, bits of a codeword for three samples, channels, their scale factors)
+    coded = []
 
     # Reserve the bits of all allocation fields first: silent subbands have them too.
     units = [(band, channels) for band in range(len(kind.tables)) for channels in (
@@ -61,8 +61,10 @@ def frame(kind, random, allocations=None, loudest=12):
         width, table = kind.tables[band]
         choice = allocations[unit] if allocations else random.randrange(len(table) + 1)
         steps = table[choice - 1] if choice else 0
-        word = {3: 5, 5: 7, 9: 10}.get(steps) if size == 3 else None
-        need = 12 * (word or size * steps.bit_length()) + len(channels) * (6 if size == 1 else 20)
+        # With 3, 5 or 9 steps, three samples share a codeword.
+        shared_width = {3: 5, 5: 7, 9: 10}.get(steps) if size == 3 else None
+        need = (12 * (shared_width or size * steps.bit_length()) +
+                len(channels) * (6 if size == 1 else 20))
         if not choice or need > left:
             allocation += format(0, "0%db" % width)
             continue
@@ -76,14 +78,15 @@ def frame(kind, random, allocations=None, loudest=12):
                 selection += format(["abc", "aac", "aaa", "abb"].index(pattern), "02b")
             factors += "".join(format(i, "06b") for i in index.values())
             scales.append([2 ** (1 - index[part] / 3) for part in pattern])
-        coded.append((band, steps, word, channels, scales))
+        coded.append((band, steps, shared_width, channels, scales))
 
     values = [[[0.0] * 32 for _ in range(12 * size)] for _ in range(kind.channels)]
     for group in range(12):
-        for band, steps, word, channels, scales in coded:
+        for band, steps, shared_width, channels, scales in coded:
             numbers = [random.randrange(steps) for _ in range(size)]
-            if word:
-                samples += format(sum(n * steps ** i for i, n in enumerate(numbers)), "0%db" % word)
+            if shared_width:
+                codeword = sum(n * steps ** i for i, n in enumerate(numbers))
+                samples += format(codeword, "0%db" % shared_width)
             else:
                 samples += "".join(format(n, "0%db" % steps.bit_length()) for n in numbers)
             for channel, scale in zip(channels, scales):

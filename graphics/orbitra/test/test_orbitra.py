@@ -152,15 +152,14 @@ class OnDisplay(FolderTest):
         self.screen.press(3, 0)
         self.assertShown(window, whole)
         seen = [whole]
-        # The keys select other wheels, spread the colours over the periods, swap the two bands of
-        # colours, and move the visible part to the left and up.
+        # The last two keys move the visible part to the left and up. The others change the colours.
         for keys in ("w", "W", "W", "E", "nR", "5", "8"):
             for key in keys:
                 self.screen.key_in(window, key)
             comments, picture = self.save(window)
             self.assertShown(window, picture)
             seen.append(picture)
-        self.assertEqual(seen[2], whole)
+        self.assertEqual(seen[2], whole)  # W undoes w
         self.assertEqual(comments[1], "# min_x=-1.500000  a_rng=1.500000  max_x=0.000000")
         self.screen.key_in(window, "9")
         comments, part = self.save(window)

@@ -24,7 +24,7 @@ class Project(FolderTest):
             return file.read()
 
     def compile(self, *options, **sources):
-        """Compiles name="source" to name.o. Sources are in assembler, or in C with the option -xc."""
+        """compile(a="nop") makes a.o. Sources are in assembler, or in C with the option -xc."""
         for name, source in sources.items():
             self.write(name + ".s", source + "\n")
         language = [] if "-xc" in options else ["-xassembler"]
