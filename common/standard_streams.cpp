@@ -18,9 +18,8 @@ static bool is_utf8()
     return result;
 }
 
-// Shows control characters as ^X. The bytes 80 to 9F are control characters too. For example, 9B
-// means the same as ESC [, and is shown as ^[[. In UTF-8, these control characters have a byte C2
-// before them, and the bytes 80 to 9F can also be parts of letters.
+// Shows control characters as ^X, and those from 80 to 9F as ^[X, because they mean ESC X. These
+// have a byte C2 before them in UTF-8, where the bytes 80 to 9F can also be parts of letters.
 static std::string visible(std::string_view text)
 {
     static const bool utf8 = is_utf8();
@@ -29,7 +28,6 @@ static std::string visible(std::string_view text)
     int rest = 0; // how many bytes of the current letter are left
     for (size_t i = 0; i < text.size(); ++i) {
         auto c = static_cast<unsigned char>(text[i]);
-        bool is_high_control = c >= 0x80 && c < 0xa0;
         if (rest > 0 && c >= 0x80 && c < 0xc0) {
             --rest;
             shown += text[i];
@@ -38,7 +36,7 @@ static std::string visible(std::string_view text)
         rest = 0;
         if (utf8 && c == 0xc2 && i + 1 < text.size() && (text[i + 1] & 0xe0) == 0x80)
             continue; // the next byte is shown as a control character
-        if (is_high_control) {
+        if (c >= 0x80 && c < 0xa0) {
             shown += "^[";
             shown += char(c - 0x40);
         } else if (c == 0x7f || (c < ' ' && c != '\n' && c != '\t' && c != page_end)) {

@@ -355,9 +355,8 @@ int install_file(const std::string& source, const std::string& destination,
     if (!is_beside_destination)
         return overwrite(file, destination, 0, settings);
     const int result = apply_owner_and_mode(file, destination, settings, !settings.owner_given);
-    // Some file systems write names long before the data, so a power failure could leave an empty
-    // file in place of the old one. So start writing the data now, but don't wait for the disk:
-    // that would make large installations slow.
+    // Without this, a power failure soon after the renaming could leave an empty file in place of
+    // the old one. Waiting for the disk would make large installations slow.
     if (replaces)
         sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE);
     return put_into_place(copy, destination, replaces, settings) | result;

@@ -112,15 +112,12 @@ void FrameHeader::find_subbands(int mode_extension)
     subbands = 32;
     low_rate = false;
     if (layer == 2) {
-        // The subbands depend on the bitrate of one channel. With two channels, this is half of the
-        // total bitrate: 4 places lower in the table. (For 64 kbit/s, it is only 3 places lower,
-        // but the result is the same.)
-        const int index = mode == single_channel ? bitrate_index : bitrate_index - 4;
-        low_rate = index <= 2;
+        const int channel_bitrate = mode == single_channel ? bitrate() : bitrate() / 2;
+        low_rate = channel_bitrate <= 48000;
         if (low_rate)
             subbands = frequency() == 32000 ? 12 : 8;
         else
-            subbands = frequency() == 48000 || index <= 5 ? 27 : 30;
+            subbands = frequency() == 48000 || channel_bitrate <= 80000 ? 27 : 30;
     }
     intensity_stereo_bound = mode == joint_stereo ? mode_extension * 4 + 4 : 32;
 }

@@ -45,8 +45,7 @@ struct event {
             // What to do with the event after a prefix key, or if Latin letters are wanted:
             // - 0: keep `keysym'.
             // - a Latin letter: put it in `keysym'. The key types a letter of another script; this is its Latin letter.
-            // - nil: drop the event. The key types a letter of another script, and has no Latin letter.
-            // - a list: drop the event. A letter of several bytes has one event per byte, and this is not the last.
+            // - nil: drop the event. The key has no Latin letter, or more bytes of the same letter follow.
             Lisp_Object in_sequence;
         } key;
         struct {

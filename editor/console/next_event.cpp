@@ -253,13 +253,11 @@ static bool settle_key(event* e)
         return true;
     Lisp_Object c = event_console_or_default(to_lisp(e));
     bool begins = as<command_builder>(as<console>(c)->command_builder)->key_events == nil;
-    bool is_last = !is_cons(e->key.in_sequence);
-    Lisp_Object in_sequence = is_last ? e->key.in_sequence : car_of(e->key.in_sequence);
     if (begins && !latin_letters_wanted)
         return true;
-    if (!is_last || in_sequence == nil)
+    if (e->key.in_sequence == nil)
         return false;
-    e->key = {in_sequence, e->key.modifiers, box_int(0)};
+    e->key = {e->key.in_sequence, e->key.modifiers, box_int(0)};
     apply_keyboard_translate_table(e);
     return true;
 }

@@ -444,12 +444,8 @@ static void check_memory_limit()
     size_t used = size_t(arena_break - data_space_start);
 
     // If the heap has shrunk, lower the level, so that the user is warned again when it grows.
-    if (used < 14 * five_percent)
-        warning_level = 0;
-    else if (warning_level >= 2 && used < 16 * five_percent)
-        warning_level = 1;
-    else if (warning_level == 3 && used < 18 * five_percent)
-        warning_level = 2;
+    while (warning_level > 0 && used < (warnings[warning_level - 1].twentieths - 1) * five_percent)
+        --warning_level;
 
     const auto& next = warnings[warning_level];
     if (used > next.twentieths * five_percent) {

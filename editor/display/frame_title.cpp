@@ -19,8 +19,8 @@ static constinit struct {
 void refresh_frame_title_and_icon_name(frame* f)
 {
     window* w = as<window>(f->selected_win);
-    if ((w->is_minibuffer() && !f->minibuffer_only()) || !is<buffer>(w->shown_buffer) ||
-        !as<buffer>(w->shown_buffer)->live())
+    if (!f->type_ops->frame_set_title_op || (w->is_minibuffer() && !f->minibuffer_only()) ||
+        !is<buffer>(w->shown_buffer) || !as<buffer>(w->shown_buffer)->live())
         return;
     auto text_of = [w](Lisp_Object format) {
         return format_title_string(w, format, default_face_index, CURRENT_LINES);
@@ -29,15 +29,11 @@ void refresh_frame_title_and_icon_name(frame* f)
         symbol_value_seen_from_buffer(symbols.frame_title_format, w->shown_buffer);
     Lisp_Object icon_format =
         symbol_value_seen_from_buffer(symbols.frame_icon_title_format, w->shown_buffer);
-    std::string title;
-    if (auto set_title = f->type_ops->frame_set_title_op) {
-        title = text_of(title_format);
-        set_title(f, title.c_str());
-    }
-    if (auto set_name = f->type_ops->frame_set_icon_name_op) {
-        bool same = icon_format == title_format && f->type_ops->frame_set_title_op;
-        set_name(f, same ? title.c_str() : text_of(icon_format).c_str());
-    }
+    std::string title = text_of(title_format);
+    f->type_ops->frame_set_title_op(f, title.c_str());
+    if (icon_format != title_format)
+        title = text_of(icon_format);
+    f->type_ops->frame_set_icon_name_op(f, title.c_str());
 }
 
 void refresh_frame_icon(frame* f)

@@ -185,8 +185,7 @@ static bool conversion_applies(Lisp_Object element, Lisp_Object string, int mask
     Lisp_Object format = as_vector(car_of(cdr_of(element))).contents[0];
     auto possible =
         lookup_image_format(format, errb_mode::signal)->image_format_possible_dest_types;
-    return (possible() & mask) && match_regexp_in_text(car_of(element), nullptr, string, 0, -1,
-                                                       false, errb_mode::signal, false) >= 0;
+    return (possible() & mask) && regexp_match_lisp_string(car_of(element), string) >= 0;
 }
 
 static Lisp_Object convert_string(Lisp_Object string, Lisp_Object console_type, int mask)

@@ -109,7 +109,7 @@ static void measure_lines(cache_use& cache, int start)
 
 static int line_start(const cache_use& cache, int position)
 {
-    return scan_to_newline_quiet(const_cast<buffer*>(cache.b), position, -1);
+    return scan_to_newline_quiet(cache.b, position, -1);
 }
 
 // Add the screen lines before the cached ones, starting with the buffer line that contains FROM.
@@ -192,20 +192,19 @@ static int window_lines(const cache_use& cache)
 
 static void extend_backward(cache_use& cache, int buffer_lines)
 {
-    int from =
-        scan_to_newline_quiet(const_cast<buffer*>(cache.b), cache.start(), -buffer_lines - 1);
+    int from = scan_to_newline_quiet(cache.b, cache.start(), -buffer_lines - 1);
     cover_range(cache, from, cache.start());
 }
 
 static void extend_forward(cache_use& cache, int buffer_lines)
 {
-    int to = scan_to_newline_quiet(const_cast<buffer*>(cache.b), cache.end() + 1, buffer_lines);
+    int to = scan_to_newline_quiet(cache.b, cache.end() + 1, buffer_lines);
     cover_range(cache, cache.end(), std::max(to, cache.end() + 1));
 }
 
 static void fill_around(cache_use& cache, int position)
 {
-    int to = scan_to_newline_quiet(const_cast<buffer*>(cache.b), position, window_lines(cache));
+    int to = scan_to_newline_quiet(cache.b, position, window_lines(cache));
     cover_range(cache, position, std::max(position, to - 1));
 }
 

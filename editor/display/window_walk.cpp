@@ -13,8 +13,6 @@
 #include "text/marker.hpp"
 #include "text/text.hpp"
 
-#include <bit>
-
 static Lisp_Object temp_buffer_show_function, temp_buffer_show_hook;
 
 static constinit struct {
@@ -90,19 +88,14 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
         all_frames = nil;
     }
 
-    // The walk may never come back to START, but go round and round through minibuffers that do
-    // not count. To notice that, remember the window at steps 1, 2, 4, 8..., and stop when it
-    // comes again.
-    Lisp_Object refused = nil, x = start;
-    for (unsigned steps = 1;; ++steps) {
+    // The walk may never come back to START, but go round through minibuffers that do not count.
+    Lisp_Object x = start;
+    for (int steps = 0; steps < 1000; ++steps) {
         x = neighbour_leaf(x, all_frames, device, d);
         if (!as<::window>(x)->is_minibuffer() || counts(x) || x == start)
             return x;
-        if (x == refused)
-            return start;
-        if (std::has_single_bit(steps))
-            refused = x;
     }
+    return start;
 }
 
 // (next-window &optional WINDOW MINIBUF ALL-FRAMES DEVICE)

@@ -20,8 +20,8 @@ list. So `(a ,(+ 1 2) ,@(list 4 5)) is (a 3 4 5)."
   "Return a form whose value is TEMPLATE, which is inside DEPTH further backquotes."
   (cond ((vectorp template)
          (let ((elements (backquote-expansion (append template nil) depth)))
-           (cond ((backquote-constant-p elements)
-                  (backquote-quoted (vconcat (backquote-constant elements))))
+           (cond ((constant-form-p elements)
+                  (backquote-quoted (vconcat (constant-form-value elements))))
                  ((eq (car-safe elements) 'list) (cons 'vector (cdr elements)))
                  (t (list 'vconcat elements)))))
         ((atom template) (backquote-quoted template))
@@ -45,22 +45,22 @@ list. So `(a ,(+ 1 2) ,@(list 4 5)) is (a 3 4 5)."
         (t (backquote-joined (backquote-expansion (car template) depth)
                              (backquote-expansion (cdr template) depth)))))
 
-(defun backquote-constant-p (form)
+(defun constant-form-p (form)
   "Say whether FORM always has the same value."
   (if (consp form) (eq (car form) 'quote) (or (not (symbolp form)) (memq form '(nil t)) (keywordp form))))
 
-(defun backquote-constant (form)
+(defun constant-form-value (form)
   "Return the value of the constant FORM."
   (if (consp form) (car (cdr form)) form))
 
 (defun backquote-quoted (value)
   "Return a form whose value is always VALUE."
-  (if (and (backquote-constant-p value) (atom value)) value (list 'quote value)))
+  (if (and (constant-form-p value) (atom value)) value (list 'quote value)))
 
 (defun backquote-joined (first rest)
   "Return a form for the cons of the values of the forms FIRST and REST."
-  (cond ((and (backquote-constant-p first) (backquote-constant-p rest))
-         (backquote-quoted (cons (backquote-constant first) (backquote-constant rest))))
+  (cond ((and (constant-form-p first) (constant-form-p rest))
+         (backquote-quoted (cons (constant-form-value first) (constant-form-value rest))))
         ((null rest) (list 'list first))
         ((eq (car-safe rest) 'list) (cons 'list (cons first (cdr rest))))
         (t (list 'cons first rest))))

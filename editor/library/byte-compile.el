@@ -16,12 +16,6 @@ If FUNCTION is nil, the compiler does not treat NAME as a macro.")
   "Return FORM, expanded if it is a macro call. Calls inside of it stay."
   (macroexpand-internal form byte-compile-macros))
 
-(defun byte-compile-constant-p (form)
-  "Say whether the expanded FORM always has the same value."
-  (if (consp form)
-      (eq (car form) 'quote)
-    (or (not (symbolp form)) (memq form '(nil t)) (keywordp form))))
-
 (defun byte-compile-constant (value unused)
   "Write code that gives VALUE."
   (unless unused
@@ -31,8 +25,8 @@ If FUNCTION is nil, the compiler does not treat NAME as a macro.")
   "Write code for FORM. It leaves the value on the stack, or nothing if the value is UNUSED."
   (setq form (byte-compile-expand form))
   (let ((special (and (symbolp (car-safe form)) (get (car-safe form) 'byte-compile))))
-    (cond ((byte-compile-constant-p form)
-           (byte-compile-constant (if (consp form) (car-safe (cdr form)) form) unused))
+    (cond ((constant-form-p form)
+           (byte-compile-constant (constant-form-value form) unused))
           (special
            (byte-compile-check-arguments form)
            (funcall special form unused))
@@ -137,8 +131,8 @@ If FUNCTION is nil, the compiler does not treat NAME as a macro.")
   "Write code that goes to LABEL if the value of FORM is true, or, with TRUTH nil, if it is nil."
   (setq form (byte-compile-expand form))
   (let ((name (car-safe form)))
-    (cond ((byte-compile-constant-p form)
-           (when (eq truth (not (null (if (consp form) (car-safe (cdr form)) form))))
+    (cond ((constant-form-p form)
+           (when (eq truth (not (null (constant-form-value form))))
              (bytecode-write 'goto label)))
           ((and (memq name '(not null)) (= (length form) 2))
            (byte-compile-jump (nth 1 form) (not truth) label))

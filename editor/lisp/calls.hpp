@@ -39,9 +39,8 @@ Lisp_Object set_buffer_if_live(Lisp_Object buffer);
 
 Lisp_Object call_lisp_in_buffer(buffer* b, int count, Lisp_Object* function_and_arguments);
 
-// After an error, these functions queue a warning that begins with WARNING_TEXT (may be null), and
-// return the unbound marker. C-g does not end the Lisp code at once, but only if that code still runs
-// a second later. With ALLOW_QUIT, C-g works as usual.
+// After an error, these functions queue a warning that begins with WARNING_TEXT (may be null), and return the unbound
+// marker. C-g ends the Lisp code only if it still runs a second later; with ALLOW_QUIT, at once.
 Lisp_Object eval_in_buffer_trapping_errors(const char* warning_text, buffer* b, Lisp_Object form);
 Lisp_Object call_lisp_0_trapping_errors(const char* warning_text, Lisp_Object function);
 Lisp_Object call_lisp_1_trapping_errors(const char* warning_text, Lisp_Object function,

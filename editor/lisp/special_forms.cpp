@@ -23,16 +23,6 @@ static constinit struct {
         variable_documentation{"variable-documentation"};
 } symbols;
 
-// Protects X from the collector until the caller resets value_stack_top. Special forms do this
-// with their remaining arguments, as Lisp code may remove them from the form. gc_protect would be
-// slower.
-static inline Lisp_Object* keep(Lisp_Object x)
-{
-    Lisp_Object* place = value_stack_take(1);
-    *place = x;
-    return place;
-}
-
 // (quote OBJECT)
 // Return OBJECT, unevaluated.
 static Lisp_Object quote(Lisp_Object args)
@@ -52,33 +42,29 @@ static Lisp_Object function(Lisp_Object args)
 // Return the value of the last one.
 Lisp_Object progn(Lisp_Object forms)
 {
-    if (!is_cons(forms))
-        return nil;
-    Lisp_Object* rest = keep(forms);
-    Lisp_Object value;
-    do {
-        Lisp_Object form = car_of(*rest);
-        *rest = cdr_of(*rest);
+    gc_protect guard(forms); // Lisp code may remove the remaining ones from the list
+    Lisp_Object value = nil;
+    while (is_cons(forms)) {
+        Lisp_Object form = car_of(forms);
+        forms = cdr_of(forms);
         value = eval(form);
-    } while (is_cons(*rest));
-    value_stack_top = rest;
+    }
     return value;
 }
 
 // Evaluates all forms, and returns the value of the one at INDEX.
 static Lisp_Object progn_keeping(Lisp_Object forms, int index)
 {
-    Lisp_Object* rest = keep(forms);
-    Lisp_Object* value = keep(nil);
-    for (int i = 0; is_cons(*rest); ++i) {
-        Lisp_Object form = car_of(*rest);
-        *rest = cdr_of(*rest);
+    Lisp_Object value = nil;
+    gc_protect guard(forms, value);
+    for (int i = 0; is_cons(forms); ++i) {
+        Lisp_Object form = car_of(forms);
+        forms = cdr_of(forms);
         Lisp_Object result = eval(form);
         if (i == index)
-            *value = result;
+            value = result;
     }
-    value_stack_top = rest;
-    return *value;
+    return value;
 }
 
 // (prog1 FIRST &rest BODY)
@@ -102,14 +88,13 @@ static Lisp_Object prog2(Lisp_Object args)
 // Return the last value; t if there are no forms.
 static Lisp_Object and_form(Lisp_Object args)
 {
-    Lisp_Object* rest = keep(args);
+    gc_protect guard(args);
     Lisp_Object value = t;
-    while (is_cons(*rest) && value != nil) {
-        Lisp_Object form = car_of(*rest);
-        *rest = cdr_of(*rest);
+    while (is_cons(args) && value != nil) {
+        Lisp_Object form = car_of(args);
+        args = cdr_of(args);
         value = eval(form);
     }
-    value_stack_top = rest;
     return value;
 }
 
@@ -118,14 +103,13 @@ static Lisp_Object and_form(Lisp_Object args)
 // Return the last value.
 static Lisp_Object or_form(Lisp_Object args)
 {
-    Lisp_Object* rest = keep(args);
+    gc_protect guard(args);
     Lisp_Object value = nil;
-    while (is_cons(*rest) && value == nil) {
-        Lisp_Object form = car_of(*rest);
-        *rest = cdr_of(*rest);
+    while (is_cons(args) && value == nil) {
+        Lisp_Object form = car_of(args);
+        args = cdr_of(args);
         value = eval(form);
     }
-    value_stack_top = rest;
     return value;
 }
 
@@ -143,22 +127,15 @@ static Lisp_Object if_form(Lisp_Object args)
 // Then evaluate the rest of that clause. Return the last value.
 static Lisp_Object cond(Lisp_Object args)
 {
-    Lisp_Object* rest = keep(args);
-    Lisp_Object* kept_clause = keep(nil);
-    Lisp_Object value = nil;
-    while (is_cons(*rest)) {
-        Lisp_Object clause = *kept_clause = car_of(*rest);
-        value = eval(car(clause));
-        if (value != nil) {
-            Lisp_Object body = cdr(clause);
-            if (body != nil)
-                value = progn(body);
-            break;
-        }
-        *rest = cdr_of(*rest);
+    Lisp_Object clause = nil;
+    gc_protect guard(args, clause);
+    for (; is_cons(args); args = cdr_of(args)) {
+        clause = car_of(args);
+        Lisp_Object value = eval(car(clause)), body = cdr(clause);
+        if (value != nil)
+            return body == nil ? value : progn(body);
     }
-    value_stack_top = rest;
-    return value;
+    return nil;
 }
 
 // (while TEST &rest BODY)
@@ -181,17 +158,15 @@ static Lisp_Object setq(Lisp_Object args)
     int count = unbox_int(length(args));
     if (count % 2 != 0)
         return signal(errors.wrong_number_of_arguments, list_of_two(symbols.setq, box_int(count)));
-    Lisp_Object* rest = keep(args);
-    Lisp_Object* symbol = keep(nil);
-    Lisp_Object value = nil;
-    while (is_cons(*rest)) {
-        *symbol = car_of(*rest);
-        Lisp_Object form = cdr_of(*rest);
-        *rest = cdr(form);
+    Lisp_Object symbol = nil, value = nil;
+    gc_protect guard(args, symbol);
+    while (is_cons(args)) {
+        symbol = car_of(args);
+        Lisp_Object form = cdr_of(args);
+        args = cdr(form);
         value = eval(car(form));
-        set(*symbol, value);
+        set(symbol, value);
     }
-    value_stack_top = rest;
     return value;
 }
 
@@ -220,15 +195,14 @@ static Lisp_Object bound_symbol(Lisp_Object element)
 static Lisp_Object let_star(Lisp_Object args)
 {
     int depth = binding_depth();
-    Lisp_Object* rest = keep(car(args));
-    Lisp_Object* element = keep(nil);
-    for (; *rest != nil; *rest = cdr(*rest)) {
+    Lisp_Object rest = car(args), element = nil;
+    gc_protect guard(rest, element);
+    for (; rest != nil; rest = cdr(rest)) {
         quit_check();
-        *element = car(*rest);
-        Lisp_Object value = binding_value(*element);
-        bind_dynamically(bound_symbol(*element), value);
+        element = car(rest);
+        Lisp_Object value = binding_value(element);
+        bind_dynamically(bound_symbol(element), value);
     }
-    value_stack_top = rest;
     return unwind_to_depth(depth, progn(cdr(args)));
 }
 
@@ -239,19 +213,20 @@ static Lisp_Object let_star(Lisp_Object args)
 static Lisp_Object let(Lisp_Object args)
 {
     int depth = binding_depth();
-    Lisp_Object* rest = keep(car(args));
-    int count = unbox_int(length(*rest));
+    Lisp_Object rest = car(args);
+    gc_protect guard(rest);
+    int count = unbox_int(length(rest));
     Lisp_Object* elements = value_stack_take(count);
     Lisp_Object* values = value_stack_take(count);
     int evaluated = 0; // less than `count` if Lisp code shortens the list meanwhile
-    for (; evaluated < count && *rest != nil; ++evaluated, *rest = cdr(*rest)) {
+    for (; evaluated < count && rest != nil; ++evaluated, rest = cdr(rest)) {
         quit_check();
-        elements[evaluated] = car(*rest);
+        elements[evaluated] = car(rest);
         values[evaluated] = binding_value(elements[evaluated]);
     }
     for (int i = 0; i < evaluated; ++i)
         bind_dynamically(bound_symbol(elements[i]), values[i]);
-    value_stack_top = rest;
+    value_stack_top = elements;
     return unwind_to_depth(depth, progn(cdr(args)));
 }
 

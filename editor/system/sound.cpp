@@ -92,23 +92,18 @@ static Lisp_Object play_sound(Lisp_Object sound, Lisp_Object volume, Lisp_Object
     sound_description found;
     bool tried_default = false;
     // A description may name another sound. The limit ends circles of names.
-    for (int names = 0; names <= 500;) {
+    for (int names = 0; names <= 500; ++names) {
         if (is_symbol(sound))
             sound = cdr(assq_unchecked(sound, sound_alist));
         found = read_description(sound);
         sound = found.sound;
         if (volume == nil)
             volume = found.volume;
-        if (sound == t || is_string(sound))
+        if (sound == t || is_string(sound) || (sound == nil && tried_default))
             break;
-        if (sound != nil) {
-            ++names;
-        } else if (!tried_default) {
+        if (sound == nil) {
             tried_default = true;
-            names = 0;
             sound = symbols.default_;
-        } else {
-            break;
         }
     }
     ring_device_bell(d, to_int(volume, bell_volume), to_int(found.pitch, -1),

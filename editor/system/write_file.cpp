@@ -242,8 +242,7 @@ static void note_saved(buffer* b, Lisp_Object visited)
 static void note_written(buffer* b, Lisp_Object filename, const struct stat& file, uint64_t digest,
                          Lisp_Object visited)
 {
-    if (file.st_mtime == b->visited_modtime)
-        undo_forget_saved_states(b);
+    undo_forget_saved_states(b);
     note_visited_file(b, name_text(filename), file, digest);
     note_saved(b, visited);
 }

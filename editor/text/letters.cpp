@@ -18,9 +18,12 @@
 // C.UTF-8, for the C library's functions; null if the user's locale is not UTF-8.
 static locale_t utf_8_locale;
 
-// A cache of characters' properties. Bits 0 and 1 of an element are the number of columns plus 1. Bit 2 is set
-// for characters that separate words. The other bits are the character's code.
-static constinit uint32_t known_characters[512]{};
+struct character_properties {
+    char32_t code = 0;
+    int columns = -1;     // 0: a combining mark; -1: not shown
+    bool is_sign = false; // separates words
+};
+static constinit character_properties known_characters[512]{}; // a cache
 
 static bool whole_letters;
 
@@ -28,7 +31,7 @@ void startup_letters()
 {
     // Not the user's own locale, which may not be installed.
     utf_8_locale = locale_is_utf_8() ? newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr) : nullptr;
-    std::fill(std::begin(known_characters), std::end(known_characters), 0);
+    std::fill(std::begin(known_characters), std::end(known_characters), character_properties{});
 }
 
 bool has_letters()
@@ -62,39 +65,36 @@ char32_t with_case(char32_t code, bool upper)
     return put_character(changed, bytes) == put_character(code, bytes) ? changed : code;
 }
 
-// Returns bits 0 to 2 of an element of known_characters: the number of columns plus 1, and whether the character
-// separates words. A combining mark has 0 columns, and a character that is not shown has -1. A soft hyphen does
-// not separate words, because it stands inside a word.
-static uint32_t look_up_properties(char32_t code)
+static character_properties look_up_properties(char32_t code)
 {
     auto character = wint_t(code);
     locale_t own = uselocale(utf_8_locale);
     int columns = wcwidth(wchar_t(code));
-    constexpr char32_t soft_hyphen = 0xad;
+    constexpr char32_t soft_hyphen = 0xad; // stands inside a word
     bool is_sign = columns != 0 && !std::iswalnum(character) && code != soft_hyphen;
     if (columns == 0 && !std::iswalpha(character) &&
         !std::iswctype(character, std::wctype("combining")))
         columns = -1;
     uselocale(own);
-    return uint32_t(is_sign) << 2 | uint32_t(columns + 1);
+    return {code, columns, is_sign};
 }
 
-static inline uint32_t properties_of(char32_t code)
+static inline const character_properties& properties_of(char32_t code)
 {
-    uint32_t& known = known_characters[code % std::size(known_characters)];
-    if (known >> 3 != code)
-        known = uint32_t(code) << 3 | look_up_properties(code);
+    character_properties& known = known_characters[code % std::size(known_characters)];
+    if (known.code != code)
+        known = look_up_properties(code);
     return known;
 }
 
 static inline int columns_of(char32_t code)
 {
-    return code >= damaged ? -1 : int(properties_of(code) & 3) - 1;
+    return code >= damaged ? -1 : properties_of(code).columns;
 }
 
 bool is_sign(char32_t code)
 {
-    return code >= 0x80 && code < damaged && (properties_of(code) & 4);
+    return code >= 0x80 && code < damaged && properties_of(code).is_sign;
 }
 
 // ---- In any text

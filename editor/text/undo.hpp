@@ -22,9 +22,8 @@ void undo_record_insertion(buffer* b, int start, int length);
 void undo_record_deletion(buffer* b, int start, Lisp_Object text);
 void undo_record_replacement(buffer* b, int start, Lisp_Object text);
 void undo_record_extent(const extent* e, bool attached);
-// Call this when the contents of the visited file change. Afterwards, undo does not mark B as unmodified when it
-// restores a text that was saved earlier. Undo also compares the file's time, but that is the same for two changes
-// within a second.
+// Call this when the contents of the visited file change. Then undo does not mark B as unmodified when it restores a
+// text that was saved earlier.
 void undo_forget_saved_states(buffer* b);
 // Removes the oldest records from LIST. MINIMUM works like `undo-threshold', MAXIMUM like `undo-high-threshold'.
 // Can be called while the collector marks LIST.

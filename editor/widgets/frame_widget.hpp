@@ -64,15 +64,10 @@ void shell_update_size_hints(Widget shell); // call after the menubar changes
 
 // ---- QuillManager
 
-// The data for callbacks. "resizeCallback" gets the new size. "queryGeometryCallback" gets a
-// proposed size, and replaces it by the preferred one. MASK says whether a width (CWWidth) and a
-// height (CWHeight) are proposed.
-struct manager_resize_data {
+// "resizeCallback" gets the new size. "queryGeometryCallback" gets a proposed size (0: none), and
+// replaces it by the preferred one.
+struct manager_size {
     Dimension width, height;
-};
-struct manager_query_data {
-    Dimension width, height;
-    int mask;
 };
 extern WidgetClass quill_manager_class;
 

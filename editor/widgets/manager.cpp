@@ -32,19 +32,19 @@ static void realize(Widget w, Mask* mask, XSetWindowAttributes* attributes)
 
 static void resize(Widget w)
 {
-    manager_resize_data data{w->core.width, w->core.height};
-    XtCallCallbackList(w, as_manager(w)->resize_callback, &data);
+    manager_size size{w->core.width, w->core.height};
+    XtCallCallbackList(w, as_manager(w)->resize_callback, &size);
 }
 
 static XtGeometryResult query_geometry(Widget w, XtWidgetGeometry* request, XtWidgetGeometry* reply)
 {
     int mask = int(request->request_mode) & (CWWidth | CWHeight);
-    manager_query_data data{Dimension(mask & CWWidth ? request->width : 0),
-                            Dimension(mask & CWHeight ? request->height : 0), mask};
-    XtCallCallbackList(w, as_manager(w)->query_geometry_callback, &data);
+    manager_size size{Dimension(mask & CWWidth ? request->width : 0),
+                      Dimension(mask & CWHeight ? request->height : 0)};
+    XtCallCallbackList(w, as_manager(w)->query_geometry_callback, &size);
     reply->request_mode = CWWidth | CWHeight;
-    reply->width = data.width;
-    reply->height = data.height;
+    reply->width = size.width;
+    reply->height = size.height;
     bool differs = ((mask & CWWidth) && request->width != reply->width) ||
                    ((mask & CWHeight) && request->height != reply->height);
     return differs ? XtGeometryAlmost : XtGeometryYes;
@@ -77,9 +77,8 @@ static void change_managed(Widget w)
     manager_change_size(w, reply.width, reply.height);
 }
 
-// Waits a moment for this size, although the toolkit has reported that it was refused. The toolkit
-// also reports this if the window manager sends another size first, and the right one follows.
-// Without the wait, the next request would be computed from the wrong size.
+// The toolkit reports a refusal even if the window manager sends another size first, and then the
+// right one. Wait a moment for it: the next request is computed from the current size.
 static void wait_for_size(Widget manager, Dimension width, Dimension height)
 {
     using namespace std::chrono;

@@ -9,9 +9,8 @@
 
 #include <string>
 
-// Motif keeps an XftDraw for each window number. The first function returns the XftDraw of a window,
-// the second removes it. When a widget is destroyed, its XftDraw must be removed, because a window
-// on another display can have the same number.
+// Motif keeps an XftDraw for each window number, which the first function returns. Remove it with
+// the widget, because a window on another display can have the same number.
 extern "C" {
 XftDraw* _XmXftDrawCreate(Display* display, Window window);
 void _XmXftDrawDestroy(Display* display, Window window, XftDraw* draw);

@@ -85,7 +85,7 @@ static void convert_letter(const device* d, const XKeyEvent& key, const std::str
         bool is_last = i == bytes.size() - 1;
         Lisp_Object before = is_last ? nil : make_event();
         fill_key(d, key, box_char(static_cast<unsigned char>(bytes[i])), 0,
-                 is_last || in_sequence == box_int(0) ? in_sequence : list_of_one(in_sequence),
+                 is_last || in_sequence == box_int(0) ? in_sequence : nil,
                  is_last ? to : as_event(before));
         if (!is_last)
             x_queue_event(before);

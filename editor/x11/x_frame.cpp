@@ -84,7 +84,7 @@ static Dimension positive(int size)
 static void x_container_resize_callback(Widget, XtPointer closure, XtPointer call_data)
 {
     auto* f = static_cast<frame*>(closure);
-    const auto* size = static_cast<manager_resize_data*>(call_data);
+    const auto* size = static_cast<manager_size*>(call_data);
     if (!x_data(f))
         return;
     if (Widget menubar = managed_menubar(f)) {
@@ -108,20 +108,18 @@ static void x_container_resize_callback(Widget, XtPointer closure, XtPointer cal
 static void x_container_query_geometry_callback(Widget, XtPointer closure, XtPointer call_data)
 {
     auto* f = static_cast<frame*>(closure);
-    auto* query = static_cast<manager_query_data*>(call_data);
+    auto* size = static_cast<manager_size*>(call_data);
     if (!x_data(f))
         return;
     Widget text = x_data(f)->frame_widget;
     int above = menubar_height(f), border = 2 * text->core.border_width;
     XtWidgetGeometry proposed{}, preferred{};
-    proposed.request_mode = XtGeometryMask(query->mask);
-    if (query->mask & CWWidth)
-        proposed.width = positive(query->width - border);
-    if (query->mask & CWHeight)
-        proposed.height = positive(query->height - border - above);
+    proposed.request_mode = (size->width ? CWWidth : 0) | (size->height ? CWHeight : 0);
+    proposed.width = positive(size->width - border);
+    proposed.height = positive(size->height - border - above);
     XtQueryGeometry(text, &proposed, &preferred);
-    query->width = Dimension(preferred.width + border);
-    query->height = Dimension(preferred.height + border + above);
+    size->width = Dimension(preferred.width + border);
+    size->height = Dimension(preferred.height + border + above);
 }
 
 // ---- Making the widgets

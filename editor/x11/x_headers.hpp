@@ -35,7 +35,6 @@ constexpr int Always = 2; // a value for backing_store
 #undef max
 #undef min
 
-// Xt modifies the class records and resource tables of widgets when it first uses them. A dumped
-// program must start with the compiled values, so the dump takes this section from the old program
-// file, not from memory.
+// Xt modifies these data when it first uses them, but a dumped program must start with the compiled
+// values. So the dump takes this section from the old program file, not from memory.
 #define WIDGET_CLASS_DATA __attribute__((section(".widget_classes")))

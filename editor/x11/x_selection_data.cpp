@@ -333,26 +333,10 @@ struct property_wait {
     int timeout = -1; // its number, or -1 if there is none
     bool over = false;
 
-    ~property_wait();
+    static inline property_wait* first; // all waits, newest first
+    ~property_wait() { first = next; }
 };
 } // namespace
-
-static property_wait* property_waits; // newest first
-
-static void end_wait(property_wait* wait)
-{
-    for (property_wait** place = &property_waits; *place; place = &(*place)->next)
-        if (*place == wait) {
-            *place = wait->next;
-            wait->over = true;
-            return;
-        }
-}
-
-property_wait::~property_wait()
-{
-    end_wait(this);
-}
 
 static Lisp_Object cancel_limit(Lisp_Object id)
 {
@@ -363,8 +347,9 @@ static Lisp_Object cancel_limit(Lisp_Object id)
 bool x_await_property_change(const selection_partner& partner, Window window, Atom property,
                              int state, int limit)
 {
-    property_wait wait{x_display(partner.d), window, property, state, partner, property_waits};
-    property_waits = &wait;
+    property_wait wait{x_display(partner.d), window, property, state, partner,
+                       property_wait::first};
+    property_wait::first = &wait;
     int depth = binding_depth();
     if (limit > 0) {
         wait.timeout = schedule_timeout(int64_t(limit) * 1000, 0, nil, nil, false);
@@ -392,10 +377,12 @@ static void drop_late_answer(const XPropertyEvent& event)
 
 void x_on_property_notify(XPropertyEvent* event)
 {
-    for (property_wait* wait = property_waits; wait; wait = wait->next)
-        if (wait->display == event->display && wait->window == event->window &&
-            wait->property == event->atom && wait->state == event->state)
-            return end_wait(wait);
+    for (property_wait* wait = property_wait::first; wait; wait = wait->next)
+        if (!wait->over && wait->display == event->display && wait->window == event->window &&
+            wait->property == event->atom && wait->state == event->state) {
+            wait->over = true;
+            return;
+        }
     drop_late_answer(*event);
 }
 

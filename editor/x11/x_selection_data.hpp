@@ -59,8 +59,7 @@ Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window windo
                                     Lisp_Object target, Atom selection);
 
 // Wait until the partner writes a property (PropertyNewValue) or deletes it (PropertyDelete).
-// Return false if the partner is gone, or did nothing for LIMIT seconds (0: no limit). The user can
-// quit.
+// Return false if the partner is gone, or did nothing for LIMIT seconds (0: no limit).
 bool x_await_property_change(const selection_partner& partner, Window window, Atom property,
                              int state, int limit = 0);
 

@@ -96,9 +96,8 @@ static void set_text_property(const frame* f, Atom name, Atom type, const std::s
                     reinterpret_cast<const unsigned char*>(text.data()), int(text.size()));
 }
 
-// The window has two properties for the text: one in Latin-1, and one in UTF-8. The shell widget has
-// set the first, but without converting the text. In a UTF-8 locale, set both correctly. In other
-// locales, delete the one in UTF-8.
+// The shell widget has set the property in Latin-1, but without converting the text. In a UTF-8
+// locale, set both properties correctly. In other locales, delete the one in UTF-8.
 static void publish_shell_text(const frame* f, const shell_text& which)
 {
     const x_device_data* device = x_data(device_of(f));

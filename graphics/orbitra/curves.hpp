@@ -27,8 +27,8 @@ void forget_curves();
 void add_critical();
 
 // Tests whether (X, Y), step n of the current point's orbit, hits a target such as the diagonal. If
-// it does, marks the current point. Pass 1 as the state for the first step, and then always the
-// last result. After the result 0, do not test more steps of this orbit.
+// it does, marks the current point. Returns the state for the next step, or 0 if
+// no more steps of this orbit need a test. The first step's state is 1.
 int preiterate(int state, int n, double X, double Y);
 
 // Selects the arc between the current point and its image (X, Y), both on the critical curve.

@@ -11,7 +11,6 @@ void StartSegments(const XButtonEvent& event);
 void TrackSegments(const XMotionEvent& event);
 void EndSegments();
 
-// Call this after changing the part of the plane that a window shows. If that part is main_area,
-// restarts the main picture. Otherwise, clears the window. If it shows the orbits of the
-// critical curve, draws them again.
+// Call this after changing the part of the plane that a window shows. Restarts the main picture, or
+// clears the window and draws the orbits of the critical curve again, if it shows them.
 void show_other_part(plot_window& window);

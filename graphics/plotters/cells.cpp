@@ -9,9 +9,8 @@
 #include <algorithm>
 #include <bit>
 
-// The simulated cells. `pixel` is the pixel value that shows the cell's colour. If
-// cells_are_kept() is false, nothing is simulated: `pixel` is the cell's number, and the colours
-// are unused.
+// The simulated cells. `pixel` is the pixel value that shows the cell's colour. If cells_are_kept()
+// is false, `pixel` is the cell's number, and the colours are unused.
 static XColor cells[color_slots];
 static GC change_gc;
 

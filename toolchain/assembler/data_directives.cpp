@@ -13,9 +13,8 @@
 #include <cctype>
 #include <climits>
 
-// Reads a value to store in SIZE bytes. If SIZE is 2 and the value is a distance between two labels
-// that does not fit, VALUE gets the labels instead of the number. emit_expr() needs them to add a
-// long jump (see broken_word).
+// Reads a value to store in SIZE bytes. If it is a distance between two labels that does not fit
+// into 2 bytes, VALUE gets the labels: emit_expr() then adds a long jump (see broken_word).
 static void data_expression(expressionS* value, int size)
 {
     char* start = input_line_pointer;

@@ -151,7 +151,7 @@ static void integer_constant(unsigned radix, expressionS* result)
     switch (*input_line_pointer) {
     case 'b': {
         ++input_line_pointer;
-        symbolS* symbol = symbol_find(fb_label_name(label, 0));
+        symbolS* symbol = symbol_find(fb_label_name(label, 0).c_str());
         if (symbol && S_IS_DEFINED(symbol)) {
             set_symbol(result, symbol);
         } else {
@@ -162,12 +162,12 @@ static void integer_constant(unsigned radix, expressionS* result)
     }
     case 'f':
         ++input_line_pointer;
-        set_symbol(result, symbol_find_or_make(fb_label_name(label, 1)));
+        set_symbol(result, symbol_find_or_make(fb_label_name(label, 1).c_str()));
         break;
     case '$':
         ++input_line_pointer;
         set_symbol(result, symbol_find_or_make(
-                               dollar_label_name(label, dollar_label_defined(label) ? 0 : 1)));
+                               dollar_label_name(label, !dollar_label_defined(label)).c_str()));
         break;
     }
 }

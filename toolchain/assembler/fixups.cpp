@@ -121,9 +121,8 @@ void adjust_reloc_syms(segT segment)
         if (symbol->sy_mri_common)
             continue;
         if (S_GET_SEGMENT(symbol) == absolute_section) {
-            // A relative jump to an absolute address needs a relocation, whose symbol is written to
-            // the object file. The nameless symbol of an expression must not be written there, so
-            // abs_symbol replaces it.
+            // The symbol of a relocation is written to the object file. The nameless symbol of an
+            // expression must not be written there, so abs_symbol replaces it.
             const char* file;
             unsigned line;
             if (fixup->fx_pcrel && expr_symbol_where(symbol, &file, &line)) {

@@ -164,111 +164,42 @@ static bool pass_over(segT segment)
     return changed;
 }
 
-// When a jump grows, jumps before and after it may no longer reach their targets. Then they must
-// grow too, and so on. pass_over() goes only forwards: it lets an earlier jump grow only in the
-// next pass. To save passes, this class follows such chains in both directions. It ignores jumps
-// over alignments and other parts whose sizes can still change.
-class jump_chains {
-public:
-    explicit jump_chains(segT segment)
-    {
-        unsigned flexible = 0;
-        for (fragS* f = first_fragment(segment); f; f = f->fr_next) {
-            before.push_back({unsigned(jumps.size()), flexible});
-            if (f->fr_type == rs_machine_dependent)
-                jumps.push_back(f);
-            else if (f->fr_type != rs_fill)
-                ++flexible;
-        }
-        growth.resize(jumps.size() + 1);
-    }
-
-    void follow()
-    {
-        for (size_t n = jumps.size(); n-- > 0;)
-            if (grows(n))
-                push_neighbours(n);
-    }
-
-private:
-    struct count {
-        unsigned jumps, flexible;
-    };
-
-    static bool is_short(const fragS* jump)
-    {
-        return jump->fr_subtype == conditional_jump || jump->fr_subtype == unconditional_jump;
-    }
-
-    // The growth of the first N jumps, in bytes. `growth` is a binary indexed tree.
-    int growth_before(size_t n) const
-    {
-        int sum = 0;
-        for (; n > 0; n &= n - 1)
-            sum += growth[n];
-        return sum;
-    }
-
-    bool grows(size_t n)
-    {
-        fragS* jump = jumps[n];
-        if (!is_short(jump))
-            return false;
-        symbolS* target = jump->fr_symbol;
-        unsigned from = jump->fr_order;
-        unsigned to = target->sy_frag->fr_order;
-        if (before[from].flexible != before[to].flexible)
-            return false;
-        auto aim = offsetT(present_address(target) + addressT(jump->fr_offset) - jump->fr_address -
-                           addressT(jump->fr_fix));
-        aim += growth_before(before[to].jumps) - growth_before(to > from ? n + 1 : n);
-        const relax_type& state = md_relax_table[jump->fr_subtype];
-        if (aim < 0 ? aim >= state.rlx_backward : aim <= state.rlx_forward)
-            return false;
-        jump->fr_subtype = unsigned(state.rlx_more);
-        int length = md_relax_table[jump->fr_subtype].rlx_length;
-        for (size_t at = n + 1; at < growth.size(); at += at & -at)
-            growth[at] += length;
-        return true;
-    }
-
-    void push_neighbours(size_t grown)
-    {
-        constexpr addressT reach = 130;
-        std::vector<size_t> open = {grown};
-        while (!open.empty()) {
-            size_t n = open.back();
-            open.pop_back();
-            addressT place = jumps[n]->fr_address + addressT(jumps[n]->fr_fix);
-            auto near = [&](size_t other) {
-                addressT there = jumps[other]->fr_address + addressT(jumps[other]->fr_fix);
-                return (there > place ? there - place : place - there) <= reach;
-            };
-            for (size_t other = n; other-- > 0 && near(other);)
-                if (grows(other))
-                    open.push_back(other);
-            for (size_t other = n + 1; other < jumps.size() && near(other); ++other)
-                if (grows(other))
-                    open.push_back(other);
+// If a jump grows, an earlier jump over it may have to grow too. pass_over() notices this only in
+// the next pass. This function goes backwards, so that long chains of such jumps grow at once.
+static void grow_earlier_jumps(segT segment)
+{
+    std::vector<fragS*> fragments;
+    for (fragS* f = first_fragment(segment); f; f = f->fr_next)
+        fragments.push_back(f);
+    // Ignore jumps over alignments and the like: their padding may absorb the growth.
+    size_t end = fragments.size();         // the next fragment with such padding
+    std::vector<addressT> growth(end + 1); // of each fragment and those after it
+    for (size_t n = end; n-- > 0;) {
+        fragS* fragment = fragments[n];
+        growth[n] = growth[n + 1];
+        if (fragment->fr_type == rs_machine_dependent) {
+            size_t target = fragment->fr_symbol->sy_frag->fr_order;
+            if (target <= n || target > end)
+                continue;
+            int former = md_relax_table[fragment->fr_subtype].rlx_length;
+            size_of_jump(fragment, fragment->fr_address + addressT(fragment->fr_fix),
+                         growth[n + 1] - growth[target]);
+            growth[n] += addressT(md_relax_table[fragment->fr_subtype].rlx_length - former);
+        } else if (fragment->fr_type != rs_fill) {
+            end = n;
         }
     }
-
-    std::vector<fragS*> jumps;
-    // For each fragment: how many jumps come before it, and how many other parts of variable size.
-    std::vector<count> before;
-    std::vector<int> growth;
-};
+}
 
 // Returns whether a size changed.
 static bool relax_segment(segT segment)
 {
-    // Most sections are done in fewer passes. For them, jump_chains would only cost time.
-    constexpr int usual_passes = 4;
-    int passes = 0;
-    while (pass_over(segment))
-        if (++passes >= usual_passes)
-            jump_chains(segment).follow();
-    return passes > 0;
+    bool changed = false;
+    while (pass_over(segment)) {
+        grow_earlier_jumps(segment);
+        changed = true;
+    }
+    return changed;
 }
 
 void relax_sections()

@@ -181,11 +181,11 @@ static bool read_numbered_label()
         if (dollar_label_defined(label))
             koda_fatal("label \"%d$\" redefined", label);
         define_dollar_label(label);
-        colon(dollar_label_name(label, 0));
+        colon(dollar_label_name(label, 0).c_str());
         input_line_pointer = p + 2;
     } else if (*p == ':') {
         fb_label_instance_inc(label);
-        colon(fb_label_name(label, 0));
+        colon(fb_label_name(label, 0).c_str());
         input_line_pointer = p + 1;
     } else {
         return false;

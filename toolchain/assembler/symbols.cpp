@@ -254,18 +254,10 @@ symbolS* colon(const char* name)
 }
 
 // Makes the generated name of a numbered label. Numbers that are 0 are omitted.
-static const char* label_name(int label, char separator, int instance)
+static std::string label_name(int label, char separator, int instance)
 {
-    static char name[32];
-    char* p = name;
-    *p++ = 'L';
-    if (label)
-        p += sprintf(p, "%d", label);
-    *p++ = separator;
-    *p = '\0';
-    if (instance)
-        sprintf(p, "%d", instance);
-    return name;
+    auto digits = [](int number) { return number ? std::to_string(number) : ""; };
+    return 'L' + digits(label) + separator + digits(instance);
 }
 
 void fb_label_instance_inc(int label)
@@ -273,7 +265,7 @@ void fb_label_instance_inc(int label)
     ++fb_labels[label];
 }
 
-const char* fb_label_name(int label, int augend)
+std::string fb_label_name(int label, int augend)
 {
     auto found = fb_labels.find(label);
     return label_name(label, fb_separator, (found == fb_labels.end() ? 0 : found->second) + augend);
@@ -292,7 +284,7 @@ bool dollar_label_defined(int label)
     return found != dollar_labels.end() && found->second.scope == dollar_scope;
 }
 
-const char* dollar_label_name(int label, int augend)
+std::string dollar_label_name(int label, int augend)
 {
     auto found = dollar_labels.find(label);
     int instance = found == dollar_labels.end() ? 0 : found->second.instance;

@@ -8,6 +8,7 @@
 #include "expressions.hpp"
 #include "fragments.hpp"
 
+#include <string>
 #include <string_table.hpp>
 
 // The ELF part of a symbol.
@@ -66,23 +67,20 @@ symbolS* symbol_for_use(symbolS* symbol);
 // Call this before setting SYMBOL, and set the symbol that it returns. That can be a new symbol
 // with the same name, so that earlier expressions keep the old value.
 symbolS* symbol_for_setting(symbolS* symbol);
-// Returns the symbol that a relocation must use for SYMBOL. If SYMBOL is a copy that
-// symbol_for_use() made, and the original has not been set again since, this is the original.
-// Otherwise it is SYMBOL.
+// Returns the symbol that a relocation must use for SYMBOL: the original if SYMBOL is a copy by
+// symbol_for_use() and the original has not been set since, otherwise SYMBOL itself.
 inline symbolS* symbol_for_output(symbolS* symbol)
 {
     return symbol->sy_twin && !symbol->sy_awaited ? symbol->sy_twin : symbol;
 }
 
 // Numbered labels. `1:` can be defined repeatedly: 1b is the last such label, 1f the next one.
-// `1$:` is valid until the next ordinary label.
-// fb_label_name() and dollar_label_name() return names that cannot occur in a source. The next call
-// of either function overwrites the name.
+// `1$:` is valid until the next ordinary label. Their generated names cannot occur in a source.
 void fb_label_instance_inc(int label);
-const char* fb_label_name(int label, int augend); // augend 0: the last one defined, 1: the next
+std::string fb_label_name(int label, int augend); // augend 0: the last one defined, 1: the next
 void define_dollar_label(int label);
 bool dollar_label_defined(int label);
-const char* dollar_label_name(int label, int augend);
+std::string dollar_label_name(int label, int augend);
 
 // For messages: readable names for numbered labels and unnamed symbols.
 const char* decode_local_label_name(const char* name);

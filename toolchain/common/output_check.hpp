@@ -21,9 +21,8 @@ bool holds_object(const char* name);
 // devices, links such as /dev/stdout, and files that cannot be written.
 void remove_output(const char* name);
 
-// Opens the output file, with ACCESS as for open(). Returns -1 and sets errno on failure. The file
-// has a temporary name until name_output() renames it to NAME, so an interrupted run leaves no
-// partial output. Devices are written in place.
+// Like open(). The file has a temporary name until name_output() renames it to NAME, so that an
+// interrupted run leaves no partial output. Devices are written in place.
 int create_output(const char* name, int access);
 bool name_output(const char* name, bool executable);
 

@@ -83,9 +83,8 @@ static void record_needed()
             fatal("%P%F: failed to set dynamic section sizes: %E\n");
 }
 
-// Call this for static programs. If the program has indirect functions (ifuncs), removes the first
-// words of the global offset table. Only a dynamic linker needs these words, and the library
-// computes the offsets of indirect functions as if these words were absent.
+// The global offset table begins with words for the dynamic linker. In static programs, they must
+// go: the library computes the offsets of indirect functions (ifuncs) as if they were absent.
 static void drop_words_of_dynamic_linker()
 {
     for (const input_statement* entry : file_chain) {

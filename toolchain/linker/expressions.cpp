@@ -280,9 +280,8 @@ etree_value_type folding::section(const etree_type* tree) const
 
 etree_value_type folding::name(const etree_type* tree) const
 {
-    // Names have no values in the first phase, nor before the output file is open. Checking the
-    // phase is not enough: types in PHDRS are evaluated with lang_final_phase_enum, but usually
-    // before that file is open.
+    // The types in PHDRS are evaluated with lang_final_phase_enum, but usually before the output
+    // file is open. Names have no values then.
     if (phase == lang_first_phase_enum || !state.output_bfd)
         return {};
     switch (tree->node_code) {

@@ -163,9 +163,8 @@ static int nesting(std::string_view line, const char* from, const char* to)
     directive found = take_directive(line);
     if (int change = opens_level(found, from, to) - found.begins(to))
         return change;
-    // A word in the first column may be a label, and the next word a directive. Or it is an
-    // instruction, and the next word is an operand, such as `macros'. begins() would take `macros'
-    // for MACRO, so use is().
+    // The first word may be a label before a directive, or an instruction before an operand such as
+    // `macros'. begins() would take `macros' for MACRO, so use is().
     if (line.empty() || !is_name_beginner(line[0]))
         return 0;
     skip_label(line);
@@ -498,9 +497,8 @@ private:
         sb_add_sb(out, formal.actual.len ? formal.actual : formal.def);
     }
 
-    // Reads a prefix of PREFIX bytes, such as a backslash, and the name after it. If the name is a
-    // formal, writes its value instead, and drops a JOINT that follows. Otherwise copies the prefix
-    // and the name.
+    // Copies a prefix of PREFIX bytes, such as a backslash, and the name after it. If the name is a
+    // formal, writes its value instead, and drops a JOINT that follows.
     void reference(int prefix, char joint)
     {
         sb name;

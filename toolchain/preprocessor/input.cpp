@@ -42,11 +42,6 @@ std::string input_place()
     return place;
 }
 
-const char* place_at_end(const std::string& opened)
-{
-    return include_stack.empty() ? opened.c_str() : "";
-}
-
 static void print_message(const char* format, va_list arguments)
 {
     fputs(input_place().c_str(), stderr);

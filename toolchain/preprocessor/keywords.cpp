@@ -120,7 +120,8 @@ static void do_macro(sb& operands, int)
     std::string place = input_place();
     const char* name;
     if (const char* error = define_macro(0, operands, label, get_line, name))
-        report_error("%smacro at line %d: %s\n", place_at_end(place), line, error);
+        report_error("%smacro at line %d: %s\n", input_place().empty() ? place.c_str() : "", line,
+                     error);
 }
 
 static void do_endm(sb&, int)

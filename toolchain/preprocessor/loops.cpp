@@ -10,7 +10,7 @@ void do_arepeat(sb& operands, int)
     check_end(exp_get_abs("AREPEAT must have absolute operand.\n", 0, operands, count), operands);
     sb body;
     if (!buffer_and_nest(mri ? "REPT" : "AREPEAT", mri ? "ENDR" : "AENDR", body, get_line))
-        fatal("%sAREPEAT without a AENDR at %d.\n", place_at_end(place), line);
+        fatal("%sAREPEAT without a AENDR at %d.\n", place.c_str(), line);
     if (count <= 0)
         return;
 
@@ -40,7 +40,7 @@ void do_awhile(sb& operands, int)
     bool holds = istrue(condition);
     sb body;
     if (!buffer_and_nest("AWHILE", "AENDW", body, get_line))
-        fatal("%sAWHILE without a AENDW at %d.\n", place_at_end(place), line);
+        fatal("%sAWHILE without a AENDW at %d.\n", place.c_str(), line);
     if (!holds)
         return;
 

@@ -76,11 +76,7 @@ void leave_files();
 bool in_expansion();
 int include_next_index();
 int linecount();
-std::string input_place(); // the position that messages begin with
-// Returns the text to put before a message about a block without an end. After the end of all
-// input, messages show no position, so the text is OPENED, the position where the block began.
-// Otherwise, the text is empty.
-const char* place_at_end(const std::string& opened);
+std::string input_place(); // the position that messages begin with; empty after the last input
 
 // Appends the next logical line, without its end. Returns false if there is no more input.
 bool get_line(sb& line);

@@ -60,8 +60,7 @@ int get_any_string(int index, sb& line, sb& out, bool expand, bool whole)
 }
 
 // The length of the character constant at INDEX, like 'a or '\n; 0 if there is none. The closing
-// quote is optional. The alternate and MRI syntaxes have no such constants: there, single quotes
-// enclose strings.
+// quote is optional. In the alternate and MRI syntaxes, single quotes enclose strings instead.
 static int character_constant(const sb& line, int index)
 {
     if (alternate || mri || at(line, index) != '\'')

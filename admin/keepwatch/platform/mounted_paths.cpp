@@ -43,9 +43,8 @@ void mounted_paths::load_mounts(int process)
     if (fstatat(process, "ns/mnt", &name_space, 0) != 0 ||
         !name_spaces.insert(name_space.st_ino).second)
         return;
-    // The kernel reports the paths of open files as keepwatch sees them. A process with another
-    // root directory sees the same mounts at other paths. enter_mounts() keeps only the first path
-    // of each mount, so begin with the paths that keepwatch sees.
+    // The kernel reports the paths of open files as keepwatch sees them, but the mounts as PROCESS
+    // does. enter_mounts() keeps the first path of each mount, so begin with what keepwatch sees.
     if (name_spaces.size() == 1) {
         const int own = open("/proc/self", O_PATH | O_DIRECTORY | O_CLOEXEC);
         enter_mounts(own);

@@ -80,7 +80,9 @@ bool cached_path_status(const char* path, struct statx& status)
     open_how how{};
     how.flags = O_PATH | O_CLOEXEC;
     how.resolve = RESOLVE_CACHED;
-    const int file = syscall(SYS_openat2, AT_FDCWD, path, &how, sizeof how);
+    int file = -1;
+    for (int tries = 0; file < 0 && tries < 3; tries++) // it can fail while something is mounted
+        file = syscall(SYS_openat2, AT_FDCWD, path, &how, sizeof how);
     if (file < 0)
         return false;
     const bool known = cached_status(file, "", status);

@@ -59,9 +59,8 @@ struct socket_facts {
     bool is_certain = true; // the path is the kernel's answer, not a line of /proc/net/unix
 };
 
-// Finds sockets by inode number. If the kernel does not tell the names of local sockets, they come
-// from /proc/net/unix. A name with line breaks can fake lines there, so a socket with several lines
-// gets no path.
+// Finds sockets by inode number. If a socket has several lines in /proc/net/unix, none gives its
+// path, because a name with line breaks can fake lines there.
 class socket_table {
 public:
     const socket_facts* find(std::uint64_t number, int process_directory);

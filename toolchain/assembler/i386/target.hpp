@@ -44,9 +44,8 @@ void md_create_short_jump(char* bytes, addressT from, addressT to);
 void md_create_long_jump(char* bytes, addressT from, addressT to, fragS* fragment, symbolS* target,
                          offsetT offset);
 
-// Fills the gap of COUNT bytes after FRAGMENT's fixed bytes with instructions that do nothing.
-// If COUNT is over 15, changes nothing: FRAGMENT already holds a one-byte instruction, which is
-// repeated to fill the gap.
+// Fills the gap of COUNT bytes after FRAGMENT's fixed bytes with instructions that do nothing. If
+// COUNT is over 15, changes nothing: FRAGMENT already repeats a one-byte instruction there.
 void i386_align_code(fragS* fragment, int count);
 
 // Reads a floating-point number of type f, d or x. Returns an error text or nullptr.
