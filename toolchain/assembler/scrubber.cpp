@@ -26,15 +26,14 @@ enum byte_class : unsigned char {
 static std::array<byte_class, 256> lex;
 
 enum scrub_state {
-    line_start = 0,
-    after_white = 1,      // after leading white space or a label's colon
-    operation = 2,        // in the word after that: an instruction, a directive or a label
-    between_operands = 3, // in the operands, between words
-    in_string = 5,
-    in_escape = 6,    // after a backslash in a string
-    operand_word = 9, // in a word of the operands
-    after_word = 10,  // after a word of the operands and white space, which is not written yet
-    first_word = 11,  // in the first word of a line that starts without white space
+    line_start,
+    after_white,      // after leading white space or a label's colon
+    operation,        // in an instruction, a directive or a label
+    between_operands, // in the operands, between words
+    in_string,
+    in_escape,    // after a backslash in a string
+    operand_word, // in a word of the operands
+    after_word,   // after a word of the operands and white space, which is not written yet
 };
 
 static app_save now;
@@ -274,7 +273,7 @@ static char* scrub_white(raw_input& input, char* to)
         now.state = after_white;
     } else if (next_class == comment_byte || next_class == separator_byte) {
         // the white space is dropped
-    } else if (now.state == operation || now.state == first_word) {
+    } else if (now.state == operation) {
         if (next_class != colon_byte) {
             *to++ = ' ';
             now.state = between_operands;
@@ -310,9 +309,7 @@ static char* scrub_run(raw_input& input, char* to, char* to_end)
     bool ends_word = lex[static_cast<unsigned char>(stop[-1])] == symbol_byte || stop[-1] == ')';
     to = std::copy(input.from, stop, to);
     input.from = stop;
-    if (now.state == line_start)
-        now.state = first_word;
-    else if (now.state == after_white)
+    if (now.state == line_start || now.state == after_white)
         now.state = operation;
     else if (now.state == between_operands || now.state == operand_word)
         now.state = ends_word ? operand_word : between_operands;

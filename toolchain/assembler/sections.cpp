@@ -11,14 +11,15 @@ frchainS* frchain_now;
 segT now_seg;
 int now_subseg;
 
-static frchainS* frchain_last;
+static frchainS** frchain_end;    // the null pointer that ends the list
 static frchainS absolute_frchain; // has no room for bytes, so frag_grow() reports every attempt
 static segment_info_type* abs_seg_info;
 static segment_info_type* und_seg_info;
 
 void subsegs_begin()
 {
-    frchain_root = frchain_last = frchain_now = nullptr;
+    frchain_root = frchain_now = nullptr;
+    frchain_end = &frchain_root;
     absolute_frchain = {};
     absolute_frchain.frch_seg = absolute_section;
     absolute_frchain.frch_root = absolute_frchain.frch_last = &zero_address_frag;
@@ -57,38 +58,28 @@ void subseg_change(segT segment, int subsegment)
     need_seg_info(segment);
 }
 
-// Finds or makes the chain of a subsegment. A section's chains are ordered by number; those of a
-// new section go last.
 static frchainS* find_or_make_chain(segT segment, int subsegment)
 {
-    segment_info_type* info = seg_info(segment);
-    frchainS* before = nullptr;
-    frchainS* at = info->frchainP;
-    for (; at && at->frch_seg == segment && at->frch_subseg <= subsegment; at = at->frch_next) {
-        if (at->frch_subseg == subsegment)
-            return at;
-        before = at;
-    }
+    frchainS*& first = seg_info(segment)->frchainP;
+    for (frchainS* c = first; c && c->frch_seg == segment; c = c->frch_next)
+        if (c->frch_subseg == subsegment)
+            return c;
+    frchainS** place = first ? &frchain_root : frchain_end;
+    while (*place != first)
+        place = &(*place)->frch_next;
+    while (*place && (*place)->frch_seg == segment && (*place)->frch_subseg < subsegment)
+        place = &(*place)->frch_next;
+
     auto chain = notes.make<frchainS>();
     chain->frch_seg = segment;
     chain->frch_name = notes.copy(segment->name);
     chain->frch_subseg = subsegment;
-    if (!before) {
-        // The new chain goes before the section's other chains, if there are any.
-        before = frchain_last;
-        if (info->frchainP) {
-            before = nullptr;
-            for (frchainS* c = frchain_root; c != info->frchainP; c = c->frch_next)
-                before = c;
-        }
-        info->frchainP = chain;
-    }
-    frchainS*& link = before ? before->frch_next : frchain_root;
-    chain->frch_next = link;
-    link = chain;
-    if (!chain->frch_next)
-        frchain_last = chain;
-    return chain;
+    chain->frch_next = *place;
+    if (*place == first)
+        first = chain;
+    if (!*place)
+        frchain_end = &chain->frch_next;
+    return *place = chain;
 }
 
 static void subseg_set_rest(segT segment, int subsegment)

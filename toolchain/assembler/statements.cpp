@@ -67,8 +67,8 @@ static void skip_statement()
         ;
 }
 
-// In MRI mode, most statements after an odd number of bytes start at an even address, and so do
-// their labels.
+// In MRI mode, most statements start at an even address. After an odd number of bytes, this adds
+// one byte, and moves the statement's label after it.
 static void align_after_odd_bytes()
 {
     if (!mri_pending_align)

@@ -222,10 +222,8 @@ etree_value_type folding::binary(const etree_type* tree) const
         return right;
     int code = tree->node_code;
     bool in_section = current != abs_output_section;
-    if (!in_section && shared_link() && (code == '+' || code == '-') &&
-        right.section == abs_output_section)
-        in_section = true;
-    if (in_section && (code == '+' || code == '-') && right.section == abs_output_section) {
+    if ((in_section || shared_link()) && (code == '+' || code == '-') &&
+        right.section == abs_output_section) {
         // Adding or subtracting a number keeps the section of the left value.
     } else if (in_section && code == '+' && left.section == abs_output_section) {
         std::swap(left, right);

@@ -96,10 +96,11 @@ static bool search_needed(const bfd_link_needed_list* needed, std::string_view p
     return false;
 }
 
-// Adds the directories in the loader's configuration file to PATH, separated by colons. A line can
-// include other files by a pattern.
-static void add_loader_directories(std::string& path, const char* filename)
+// The directories in the loader's configuration file, each followed by a colon. A line can include
+// other files by a pattern.
+static std::string loader_path(const char* filename)
 {
+    std::string path;
     std::ifstream file(filename);
     for (std::string line; std::getline(file, line);) {
         line.resize(std::min(line.find('#'), line.size()));
@@ -108,25 +109,16 @@ static void add_loader_directories(std::string& path, const char* filename)
         std::istringstream words(line);
         for (std::string word; words >> word;) {
             if (word != "include") {
-                path += (path.empty() ? "" : ":") + word;
+                path += word + ':';
                 continue;
             }
             glob_t found{};
             if (words >> word && glob(word.c_str(), 0, nullptr, &found) == 0)
                 for (size_t n = 0; n < found.gl_pathc; ++n)
-                    add_loader_directories(path, found.gl_pathv[n]);
+                    path += loader_path(found.gl_pathv[n]);
             globfree(&found);
         }
     }
-}
-
-static const std::string& loader_path()
-{
-    static const std::string path = [] {
-        std::string directories;
-        add_loader_directories(directories, "/etc/ld.so.conf");
-        return directories;
-    }();
     return path;
 }
 
@@ -143,7 +135,8 @@ static bool find_needed(const bfd_link_needed_list* needed)
         if (!directory.cmdline &&
             try_needed(needed, std::string(directory.name) + "/" + needed->name))
             return true;
-    return search_needed(needed, loader_path());
+    static const std::string path = loader_path("/etc/ld.so.conf");
+    return search_needed(needed, path);
 }
 
 void add_needed_libraries()

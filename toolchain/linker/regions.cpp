@@ -148,17 +148,6 @@ static std::vector<asection*> sections_in(const lang_phdr& header,
     return sections;
 }
 
-// Gives HEADER's segment the load address ADDRESS. Loaders copy a segment as a whole, so this also
-// decides where its sections are loaded.
-static void load_together(lang_phdr& header, addressT address,
-                          const std::vector<asection*>& sections)
-{
-    header.load_address = address;
-    header.first = sections.front();
-    for (asection* section : sections)
-        static_cast<output_section_statement*>(section->userdata)->loaded_by = &header;
-}
-
 void lang_record_phdrs()
 {
     std::vector<output_section_statement*> plan;
@@ -172,8 +161,12 @@ void lang_record_phdrs()
                              header.filehdr, header.phdrs, unsigned(sections.size()),
                              sections.data()))
             fatal("%F%P: bfd_record_phdr failed: %E\n");
-        if (header.at && header.type == loaded && !sections.empty())
-            load_together(header, at, sections);
+        if (header.at && header.type == loaded && !sections.empty()) {
+            header.load_address = at;
+            header.first = sections.front();
+            for (asection* section : sections) // a loader copies them as a whole
+                static_cast<output_section_statement*>(section->userdata)->loaded_by = &header;
+        }
     }
     link_info.user_phdrs = !program_headers.empty();
 

@@ -202,7 +202,7 @@ struct constructors_statement : statement {
 };
 
 extern statement_list main_list;
-extern statement_list constructor_list; // all CONSTRUCTORS statements share these children
+extern statement_list constructor_list; // what each CONSTRUCTORS statement contains
 extern statement_list* stat_ptr;        // new statements are added here
 
 extern std::vector<output_section_statement*> output_sections; // in order of creation

@@ -131,14 +131,10 @@ void include_pop()
 
 void exit_expansion()
 {
-    if (include_stack.empty() || include_stack.back().type == include_file)
+    if (!in_expansion())
         return;
-    int index = include_stack.back().index;
-    include_type type = include_stack.back().type;
-    while (include_stack.back().index == index && include_stack.back().type == type) {
-        close_conditionals(include_stack.back().conditionals);
-        include_pop();
-    }
+    close_conditionals(include_stack.back().conditionals);
+    include_pop();
 }
 
 void leave_files()

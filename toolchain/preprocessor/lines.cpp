@@ -57,8 +57,7 @@ bool at_end(const sb& line, int index)
     return index >= line.len || line.ptr[index] == comment_char;
 }
 
-// EQU and ASSIGN give their label a new value. So the label must stay a name there: don't replace it
-// by its old value.
+// EQU and ASSIGN give their label a new value, so don't replace the label by its old value.
 static bool is_assignment(const sb& line, int index)
 {
     bool dot = at(line, index) == '.';
@@ -100,12 +99,7 @@ void write_label(const char* end)
 
 static void process_line(sb& line)
 {
-    if (line.len == 0) {
-        if (condass_on())
-            putc('\n', outfile);
-        return;
-    }
-    if (mri && (line.ptr[0] == '*' || line.ptr[0] == '!')) {
+    if (mri && (at(line, 0) == '*' || at(line, 0) == '!')) {
         sb_print_at(outfile, 0, line);
         putc('\n', outfile);
         return;

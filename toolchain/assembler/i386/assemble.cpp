@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <cctype>
 #include <string>
-#include <utility>
 
 i386_insn insn;
 
@@ -87,8 +86,9 @@ static bool may_follow_rep(const insn_template* t)
 }
 
 // Returns false after reporting an error.
-static bool add_written_prefix(const prefix_entry* prefix, const char* name)
+static bool add_written_prefix(const char* name)
 {
+    auto prefix = static_cast<const prefix_entry*>(hash_find(prefix_hash, name));
     if (!prefix) {
         koda_bad("no such opcode prefix ('%s')", name);
         return false;
@@ -106,86 +106,51 @@ static bool add_written_prefix(const prefix_entry* prefix, const char* name)
     return true;
 }
 
-static const prefix_entry* find_prefix(const char* name)
+// Reads prefixes, each followed by a '/' or a blank, and the mnemonic. Returns the mnemonic, or an
+// empty string after reporting an error.
+static std::string parse_mnemonic(char*& p)
 {
-    return static_cast<const prefix_entry*>(hash_find(prefix_hash, name));
-}
-
-// Reads prefixes, each followed by a '/' or a blank, and the mnemonic. Returns the mnemonic, ended
-// with a NUL, or nullptr after reporting an error.
-static char* parse_mnemonic(char** line)
-{
-    char* const first = *line;
-    char* p = first;
-    for (;;) {
-        char* start = p;
+    for (;; ++p) {
+        std::string word;
         for (; isalnum(static_cast<unsigned char>(*p)); ++p)
-            *p = char(tolower(*p));
-        if (*p && *p != ' ' && *p != '\t' && *p != '/') {
-            if (start == first) {
-                koda_bad("invalid character %s in opcode", output_invalid(*p));
-                return nullptr;
-            }
-            // In "lock incl(%eax)", a NUL after the mnemonic would overwrite the '('. So move the
-            // mnemonic one byte to the left, over the blank or '/' after the prefix.
-            memmove(start - 1, start, size_t(p - start));
-            p[-1] = '\0';
-            *line = p;
-            return start - 1;
+            word += char(tolower(*p));
+        bool blank = *p == ' ' || *p == '\t';
+        if (*p && !blank && *p != '/' && insn.prefixes == 0) {
+            koda_bad("invalid character %s in opcode", output_invalid(*p));
+            return {};
         }
-        char end = *p;
-        *p = '\0';
-        if (end)
-            ++p;
-        *line = p;
-        if (end == '/') {
-            if (!*start) {
-                koda_bad("expecting prefix; got nothing");
-                return nullptr;
-            }
-            if (!add_written_prefix(find_prefix(start), start))
-                return nullptr;
-            continue;
+        if (word.empty()) {
+            koda_bad(*p == '/' ? "expecting prefix; got nothing" : "expecting opcode; got nothing");
+            return {};
         }
-        if (!*start) {
-            koda_bad("expecting opcode; got nothing");
-            return nullptr;
-        }
-        if (end && isalpha(static_cast<unsigned char>(*p))) {
-            if (const prefix_entry* prefix = find_prefix(start)) {
-                if (!add_written_prefix(prefix, start))
-                    return nullptr;
-                continue;
-            }
-        }
-        return start;
+        bool is_prefix = *p == '/' || (blank && isalpha(static_cast<unsigned char>(p[1])) &&
+                                       hash_find(prefix_hash, word.c_str()));
+        if (!is_prefix)
+            return word;
+        if (!add_written_prefix(word.c_str()))
+            return {};
     }
 }
 
-static const templates* find_templates(char* mnemonic)
+static const templates* find_templates(std::string mnemonic)
 {
-    auto find = [mnemonic] { return static_cast<const templates*>(hash_find(op_hash, mnemonic)); };
+    auto find = [&] { return static_cast<const templates*>(hash_find(op_hash, mnemonic.c_str())); };
     if (const templates* exact = find())
         return exact;
     // Don't read fistll, which does not exist, as fistl with a suffix.
-    if (*mnemonic == 'f' && std::string_view(mnemonic).ends_with("ll"))
+    if (mnemonic.starts_with('f') && mnemonic.ends_with("ll"))
         return nullptr;
-    char* last = mnemonic + strlen(mnemonic) - 1;
-    char suffix = std::exchange(*last, '\0');
-    const templates* found = nullptr;
+    char suffix = mnemonic.back();
+    mnemonic.pop_back();
     if (suffix == 'b' || suffix == 'w' || suffix == 'l') {
-        found = find();
         insn.suffix = suffix;
-    } else if (suffix == 's') {
-        // For 16-bit integers, compilers write filds, fists and fistps. The table has them as fild,
-        // fist and fistp.
-        constexpr uint32_t word_integer = 0xdf;
-        found = find();
-        if (found && found->start->base_opcode != word_integer)
-            found = nullptr;
+        return find();
     }
-    *last = suffix;
-    return found;
+    // For 16-bit integers, compilers write filds, fists and fistps. The table has them as fild,
+    // fist and fistp.
+    constexpr uint32_t word_integer = 0xdf;
+    const templates* found = suffix == 's' ? find() : nullptr;
+    return found && found->start->base_opcode == word_integer ? found : nullptr;
 }
 
 // Reads the operands of a string instruction. They can only choose the segment of the source.
@@ -219,12 +184,12 @@ static void assemble(char* line)
 {
     insn = {};
     insn.seg = none;
-    char* mnemonic = parse_mnemonic(&line);
-    if (!mnemonic)
+    std::string mnemonic = parse_mnemonic(line);
+    if (mnemonic.empty())
         return;
     const templates* candidates = find_templates(mnemonic);
     if (!candidates) {
-        koda_bad("no such 386 instruction: `%s'", mnemonic);
+        koda_bad("no such 386 instruction: `%s'", mnemonic.c_str());
         return;
     }
     bool string = is_string_instruction(candidates->start);
