@@ -217,15 +217,10 @@ private:
     bool is_good;
 };
 
-// Returns the object's note, or nullptr. Sets is_damaged if there is a note that can't be read.
-static version_note* find_note(driver_object& object, const purpose& why, bool& is_damaged)
+// Returns nullptr, after reporting an error, if the section has no valid note.
+static version_note* read_note(Elf_Scn* section, const purpose& why)
 {
-    is_damaged = false;
-    Elf_Scn* section = object.find_section(note_section);
-    if (!section)
-        return nullptr;
     Elf_Data* data = elf_getdata(section, nullptr);
-    is_damaged = true;
     if (!data) {
         error(why.reasons, "couldn't get found .ndnote section data");
         return nullptr;
@@ -240,7 +235,6 @@ static version_note* find_note(driver_object& object, const purpose& why, bool& 
         error(why.reasons, "unknown .ndnote format");
         return nullptr;
     }
-    is_damaged = false;
     return note;
 }
 
@@ -284,15 +278,12 @@ static bool stamp_object(const std::string& copy, const std::string& path, const
     driver_object object(copy, stamping);
     if (!object)
         return false;
-    bool is_damaged;
-    version_note* note = find_note(object, stamping, is_damaged);
-    if (is_damaged)
+    Elf_Scn* section = object.find_section(note_section);
+    version_note* note = section ? read_note(section, stamping) : object.add_note();
+    if (!note)
         return false;
-    if (note)
-        elf_flagdata(elf_getdata(object.find_section(note_section), nullptr), ELF_C_SET,
-                     ELF_F_DIRTY);
-    else if (!(note = object.add_note()))
-        return false;
+    if (section)
+        elf_flagdata(elf_getdata(section, nullptr), ELF_C_SET, ELF_F_DIRTY);
     fill_in_note(*note, text);
     return object.write();
 }
@@ -375,14 +366,14 @@ static int read_version(const std::string& path, unsigned reasons, std::string& 
     driver_object object(path, reading);
     if (!object)
         return -1;
-    bool is_damaged;
-    const version_note* note = find_note(object, reading, is_damaged);
-    if (is_damaged) {
+    Elf_Scn* section = object.find_section(note_section);
+    if (!section)
+        return read_symbol(object, reading, version);
+    const version_note* note = read_note(section, reading);
+    if (!note) {
         error(reasons, "getstamp: elfop returned %d", -1);
         return -1;
     }
-    if (!note)
-        return read_symbol(object, reading, version);
     version.assign(note->version_text, strnlen(note->version_text, longest_text));
     if (iflag)
         print_note(*note);

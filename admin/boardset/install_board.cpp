@@ -231,20 +231,12 @@ static bool put_driver_into_link_kit(installation& install)
     return true;
 }
 
-// The arguments of idbuild: "-M e3B -M dlpi ".
-static std::string build_arguments(const word_list& modules)
+// Puts `option` before each module, as in "-M e3B -M dlpi ".
+static std::string module_list(const word_list& modules, const std::string& option = "")
 {
     std::string text;
     for (const std::string& module : modules)
-        text += "-M " + shell_quoted(module) + " ";
-    return text;
-}
-
-static std::string module_list(const word_list& modules)
-{
-    std::string text;
-    for (const std::string& module : modules)
-        text += shell_quoted(module) + " ";
+        text += option + shell_quoted(module) + " ";
     return text;
 }
 
@@ -294,7 +286,7 @@ static bool build_and_load(const installation& install)
     for (const std::string& module : modules)
         build.insert(build.end(), {"-M", module});
     if (docmd(kernel_command("idbuild", install.fullrelink ? word_list{"-B"} : build)))
-        return refuse("command: idbuild %s failed", build_arguments(modules).c_str());
+        return refuse("command: idbuild %s failed", module_list(modules, "-M ").c_str());
     if (!modules.empty() && runcommand(kernel_command("modadmin", with_modules({"-l"}))))
         notice("problems loading the following DLMs (see console and /usr/adm/log/osmlog): %s",
                module_list(modules).c_str());
@@ -341,7 +333,7 @@ static void reply(const installation& install)
                {"MODULES", 80}});
     AddToList({"success", answer(!bflag && !install.modules.empty()),
                answer(!bflag && install.fullrelink), answer(needs_reboot),
-               build_arguments(install.modules), module_list(install.modules)});
+               module_list(install.modules, "-M "), module_list(install.modules)});
 }
 
 // --- After a failure ---

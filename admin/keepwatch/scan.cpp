@@ -151,9 +151,8 @@ void readfsinfo()
     }
 }
 
-// Copies the process chain. Returns false if it can't be read or has fewer than FEWEST
-// processes.
-bool copy_proc_chain(std::size_t fewest)
+// Copies the process chain. Returns false if it can't be read or is too short.
+bool copy_proc_chain()
 {
     P.clear();
     kernel::address next = 0;
@@ -175,17 +174,16 @@ bool copy_proc_chain(std::size_t fewest)
         with_memory([&] { P.push_back(process); }, "can't realloc %d proc table entries (%d)\n",
                     static_cast<int>(P.size() + 32), static_cast<int>(sizeof process));
     }
-    return P.size() >= fewest;
+    // Saved memory has at least three processes. A running container can have fewer.
+    return running_system || P.size() >= 3;
 }
 
 void read_proc()
 {
     if (Var.processes < 1)
         fatal("bad proc table size: %d\n", Var.processes);
-    // Saved memory has at least three processes. A running container can have fewer.
-    const std::size_t fewest = running_system ? 0 : 3;
     for (int attempt = 0; attempt < 5; attempt++)
-        if (copy_proc_chain(fewest))
+        if (copy_proc_chain())
             return;
     fatal("can't read proc table\n");
 }

@@ -270,9 +270,10 @@ bool decode_nfs(node& file)
     return true;
 }
 
-// Decodes a path that a stream is attached to. Sets `again` if `file` is now the stream's vnode,
-// which the caller must decode next.
-bool decode_namefs(node& file, bool& again)
+bool decode(node& file);
+
+// Decodes a path that a stream is attached to, and then the stream.
+bool decode_namefs(node& file)
 {
     kernel::namenode name;
     if (!read_record(file.vnode.data, name)) {
@@ -298,12 +299,11 @@ bool decode_namefs(node& file, bool& again)
     }
     if (!find_kind(mounted))
         return false;
-    if (mounted.kind != node_namefs) {
-        mounted.values = {};
-        file = mounted;
-        again = true;
-    }
-    return true;
+    if (mounted.kind == node_namefs)
+        return true;
+    mounted.values = {};
+    file = mounted;
+    return decode(file);
 }
 
 bool decode_proc(node& file)
@@ -342,8 +342,7 @@ bool decode_proc(node& file)
     return true;
 }
 
-// For an Internet socket, completes the file's record and sets is_done.
-bool decode_stream(node& file, bool& is_done)
+bool decode_stream(node& file)
 {
     Lf->stream = true;
     kernel::queue last{};
@@ -354,8 +353,7 @@ bool decode_stream(node& file, bool& is_done)
     for (const protocol_row& row : Protos) {
         if (!std::strcmp(driver, row.driver)) {
             process_socket(row.text, last);
-            is_done = true;
-            return true;
+            return false; // the file's record is complete
         }
     }
     if (read_record(socket_data, file.socket)) {
@@ -430,19 +428,26 @@ bool decode_ordinary(node& file)
     return true;
 }
 
-bool decode(node& file, bool& again, bool& is_done)
+// Returns false if enter_node() must not be called: for Internet sockets, and after errors.
+bool decode(node& file)
 {
+    Lf->lock = isvlocked(file.vnode);
+    file.mount = readvfs(file.vnode.vfs, file.vnode.vfs ? &file.vfs : nullptr);
+    if (!file.mount && file.vnode.vfs) {
+        enter_nm("bad vfs for %#x at %#x", file.place, file.vnode.vfs);
+        return false;
+    }
     switch (file.kind) {
     case node_fifo:
         return decode_fifo(file);
     case node_nfs:
         return decode_nfs(file);
     case node_namefs:
-        return decode_namefs(file, again);
+        return decode_namefs(file);
     case node_proc:
         return decode_proc(file);
     case node_stream:
-        return decode_stream(file, is_done);
+        return decode_stream(file);
     default:
         return decode_ordinary(file);
     }
@@ -518,7 +523,6 @@ void finish_local_socket(const kernel::local_socket& socket)
     Lf->stream = false;
 }
 
-// Returns false if enter_node() must not be called: for Internet sockets, and after errors.
 bool read_node(address place, node& file)
 {
     if (!place) {
@@ -531,22 +535,7 @@ bool read_node(address place, node& file)
         return false;
     }
     Lf->node = place;
-    if (!find_kind(file))
-        return false;
-
-    for (bool again = true; again;) {
-        again = false;
-        Lf->lock = isvlocked(file.vnode);
-        file.mount = readvfs(file.vnode.vfs, file.vnode.vfs ? &file.vfs : nullptr);
-        if (!file.mount && file.vnode.vfs) {
-            enter_nm("bad vfs for %#x at %#x", file.place, file.vnode.vfs);
-            return false;
-        }
-        bool is_done = false;
-        if (!decode(file, again, is_done) || is_done)
-            return false;
-    }
-    return true;
+    return find_kind(file) && decode(file);
 }
 
 void enter_node(const node& file)

@@ -214,9 +214,6 @@ ClientReader::ClientReader(ConnectionList* list, std::unique_ptr<Socket> client,
 
 int ClientReader::readAction()
 {
-    // Another client may have filled the nexus since the loop checked it.
-    if (mux->nexusIsFull())
-        return NO_ACTION;
     acknowledge(getFD());
     ssize_t length = read(getFD(), buf, sizeof buf);
     if (length <= 0)

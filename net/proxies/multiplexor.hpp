@@ -27,7 +27,7 @@ public:
     void removeNexus() { nexus = nullptr; }
     bool hasNexus() const { return nexus != nullptr; }
     int nexusFD() const { return nexus->getFD(); }
-    // Whether a part of the last frame is still unsent.
+    // Whether some data is still unsent.
     bool nexusIsFull() const { return nexus && !frame.empty(); }
     // Sends what the nexus accepts without waiting, and keeps the rest for the next call.
     void sendToNexus();

@@ -173,32 +173,23 @@ bool has_ended(std::string_view text)
 
 // When the first thread of a process has ended, /proc/PID no longer shows the open files. The
 // directories of the other threads still do.
-int open_living_thread(int process, std::string& text)
+void go_to_living_thread(descriptor_closer& process, std::string& text)
 {
-    const int directory = openat(process, "task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const int directory = openat(process.number, "task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     const std::unique_ptr<DIR, int (*)(DIR*)> listing(
         directory < 0 ? nullptr : fdopendir(directory), closedir);
     while (const dirent* entry = listing ? readdir(listing.get()) : nullptr) {
         if (!std::isdigit(static_cast<unsigned char>(entry->d_name[0])))
             continue;
-        const int thread = openat(directory, entry->d_name, O_PATH | O_DIRECTORY | O_CLOEXEC);
-        if (thread >= 0 && read_beginning(thread, "stat", text) && !has_ended(text))
-            return thread;
-        if (thread >= 0)
-            close(thread);
+        descriptor_closer thread{
+            openat(directory, entry->d_name, O_PATH | O_DIRECTORY | O_CLOEXEC)};
+        std::string other;
+        if (read_beginning(thread.number, "stat", other) && !has_ended(other)) {
+            std::swap(process.number, thread.number);
+            text = other;
+            return;
+        }
     }
-    return -1;
-}
-
-void go_to_living_thread(descriptor_closer& process, std::string& text)
-{
-    std::string other;
-    const int thread = open_living_thread(process.number, other);
-    if (thread < 0)
-        return;
-    close(process.number);
-    process.number = thread;
-    text = other;
 }
 
 void image_builder::add_process(int id)
