@@ -27,8 +27,6 @@ void add_critical()
 
 int preiterate(int state, int n, double X, double Y)
 {
-    if (n > maxcrit)
-        return 0;
     auto folds = [&] { return std::fabs(deriv({X, Y}).x) < cdelt; };
     auto on_diagonal = [&] { return std::fabs(X - Y) < cdelt; };
     auto at_origin = [&](double near) { return std::fabs(X) < near && std::fabs(Y) < near; };

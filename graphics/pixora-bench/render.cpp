@@ -9,7 +9,6 @@
 class error_diffusion {
     std::vector<int> rows[2]; // errors of this row and the next one, three per pixel
     int width;
-    bool last_row = false;
 
 public:
     explicit error_diffusion(int width) : rows{}, width(width)
@@ -18,11 +17,10 @@ public:
             row.assign(size_t(3 * width), 0);
     }
 
-    void begin_row(bool last)
+    void begin_row()
     {
         std::swap(rows[0], rows[1]);
         std::fill(rows[1].begin(), rows[1].end(), 0);
-        last_row = last;
     }
 
     int corrected(int x, int component, int value) const
@@ -39,11 +37,9 @@ public:
                     rows[row][size_t(3 * at + i)] += (errors[i] * weight) >> 4;
             };
             add(0, x + 1, 7);
-            if (!last_row) {
-                add(1, x - 1, 3);
-                add(1, x, 5);
-                add(1, x + 1, 1);
-            }
+            add(1, x - 1, 3);
+            add(1, x, 5);
+            add(1, x + 1, 1);
         }
     }
 };
@@ -84,19 +80,14 @@ static void draw_row(const canvas& target, const scaled_rows& source, int y, sha
 {
     const uint8_t* row = source.row(y);
     const int64_t step = source.step();
-    int64_t at = -step;
     if (!mask) {
-        target.fill_row(y, [&](int x) {
-            at += step;
-            return pixel_of(x, row + 3 * (at >> 16));
-        });
+        target.fill_row(y, [&](int x) { return pixel_of(x, row + 3 * (x * step >> 16)); });
         return;
     }
     const PixoraColor shape = source.image.shape;
     char* bits = mask->row(y);
     target.fill_row(y, [&](int x) -> unsigned long {
-        at += step;
-        const uint8_t* p = row + 3 * (at >> 16);
+        const uint8_t* p = row + 3 * (x * step >> 16);
         if (p[0] == shape.r && p[1] == shape.g && p[2] == shape.b)
             return 0;
         bits[x >> 3] |= char(1 << (x & 7));
@@ -125,7 +116,7 @@ static void draw(const PixoraData* data, const canvas& target, const scaled_rows
                      [&](int, const uint8_t* p) { return nearest(p[0], p[1], p[2]).pixel; });
             break;
         default:
-            errors.begin_row(y == source.height - 1);
+            errors.begin_row();
             draw_row(target, source, y, mask, [&](int x, const uint8_t* p) {
                 match chosen = nearest(errors.corrected(x, 0, p[0]), errors.corrected(x, 1, p[1]),
                                        errors.corrected(x, 2, p[2]));
