@@ -47,7 +47,7 @@ template <class Function> static void for_each_field(device* d, Function functio
          {&d->name, &d->connection, &d->canonical_connection, &d->frame_list, &d->console,
           &d->selected_frame, &d->focus_frame, &d->focus_selected_frame, &d->focus_given_frame,
           &d->device_class, &d->tag_matches, &d->color_cache, &d->font_cache,
-          &d->image_instance_cache, &d->located_frame, &d->located_glyph, &d->located_extent})
+          &d->image_instance_cache})
         function(*field);
 }
 
@@ -110,20 +110,16 @@ Lisp_Object dfw_device(Lisp_Object x)
     return is<device>(x) ? x : nil;
 }
 
-static Lisp_Object selected_device_of(const console* c)
+static Lisp_Object selected_device_or_nil()
 {
+    const console* c = selected_console_or_null();
     return c ? c->selected_device : nil;
-}
-
-static const console* selected_console()
-{
-    return selected_console_value == nil ? nullptr : as<console>(selected_console_value);
 }
 
 device* resolve_device_arg(Lisp_Object x)
 {
     if (x == nil)
-        x = selected_device_of(selected_console());
+        x = selected_device_or_nil();
     else if (is_frame(x))
         x = as<frame>(x)->owner_device;
     return live_device_argument(x);
@@ -317,7 +313,7 @@ void write_to_device(Lisp_Object device, bool standard_output, const char* text,
 
 void set_selected_device_raw(Lisp_Object device)
 {
-    if (device == selected_device_of(selected_console()))
+    if (device == selected_device_or_nil())
         return;
     Lisp_Object console = as<::device>(device)->console;
     as<::console>(console)->selected_device = device;
@@ -337,7 +333,7 @@ void set_device_selected_frame_raw(device* d, Lisp_Object frame)
 static Lisp_Object selected_device(Lisp_Object console)
 {
     if (console == nil)
-        return selected_device_of(selected_console());
+        return selected_device_or_nil();
     return resolve_console_arg(console)->selected_device;
 }
 
@@ -363,7 +359,7 @@ static Lisp_Object set_device_selected_frame(Lisp_Object device, Lisp_Object fra
     resolve_frame_arg(frame);
     if (as<::frame>(frame)->owner_device != device)
         signal_error_formatted("In `set-device-selected-frame', FRAME is not on DEVICE");
-    if (device == selected_device_of(selected_console()))
+    if (device == selected_device_or_nil())
         select_window(frame_selected_window(frame));
     else
         set_device_selected_frame_raw(d, frame);
@@ -578,23 +574,15 @@ static frame* first_frame(device* d, bool (*matches)(frame*))
     return nullptr;
 }
 
-// Deletes the frames without a minibuffer first, because they use the minibuffers of other frames. Returns false if a
-// hook has deleted the device.
-static bool delete_frames(device* d, bool from_io_error)
+static void delete_frames(device* d, bool (*matches)(frame*), bool from_io_error)
 {
-    for (auto matches : {has_no_minibuffer, is_popup, is_any})
-        while (frame* f = first_frame(d, matches)) {
-            delete_frame_core(f, true, true, from_io_error);
-            if (!d->live())
-                return false;
-        }
-    return true;
+    while (frame* f = d->live() ? first_frame(d, matches) : nullptr)
+        delete_frame_core(f, true, true, from_io_error);
 }
 
 void delete_frames_without_minibuffer(device* d, bool from_io_error)
 {
-    while (frame* f = d->live() ? first_frame(d, has_no_minibuffer) : nullptr)
-        delete_frame_core(f, true, true, from_io_error);
+    delete_frames(d, has_no_minibuffer, from_io_error);
 }
 
 static void remove_device_with_frames(device* d, bool from_io_error)
@@ -602,7 +590,10 @@ static void remove_device_with_frames(device* d, bool from_io_error)
     Lisp_Object device = to_lisp(d);
     console* c = as<console>(d->console);
     device_restore_modes(d);
-    if (!delete_frames(d, from_io_error))
+    // Frames without a minibuffer use those of other frames, so they are deleted first.
+    for (auto matches : {has_no_minibuffer, is_popup, is_any})
+        delete_frames(d, matches, from_io_error);
+    if (!d->live()) // a hook has deleted it
         return;
     d->selected_frame = nil;
     Lisp_Object next = c->selected_device == device ? find_other_device(d, true) : nil;

@@ -4,16 +4,6 @@
 #include "console/console.hpp"
 #include "core/services.hpp"
 
-// The last result of display/pixel_location.cpp, which finds what a pixel of a frame shows.
-struct pixel_location_cache {
-    bool valid;
-    int32_t x_from, x_to, column, object_x;
-    int32_t y_from, y_to, row, object_y;
-    window* over;
-    int32_t position, closest_position, modeline_position;
-    int32_t code;
-};
-
 struct device : lcrecord_head {
     console_type_ops* ops;
     Lisp_Object name;
@@ -27,10 +17,8 @@ struct device : lcrecord_head {
     Lisp_Object device_class;         // `color', `grayscale', `mono' or nil
     Lisp_Object tag_matches;          // whether each specifier tag applies: ((TAG . t-or-nil) ...)
     Lisp_Object color_cache, font_cache, image_instance_cache;
-    Lisp_Object located_frame, located_glyph, located_extent; // belong to pixel_cache
-    void* data;                                               // private data of the device type
-    uint32_t changes : 13;                                    // one bit for each change_kind
-    pixel_location_cache pixel_cache;
+    void* data;            // private data of the device type
+    uint32_t changes : 13; // one bit for each change_kind
     int32_t baud_rate;
     int32_t input_descriptor;
     bool in_editor_modes; // device_modes.hpp

@@ -159,7 +159,6 @@ void replace_buffer_in_windows(Lisp_Object buffer);
 void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new_end);
 void reset_syntax_cache_for_buffer(buffer* b);
 void display_temp_output_buffer(Lisp_Object buffer, Lisp_Object display_argument);
-void invalidate_pixel_location_caches();
 
 // ---- system/: files, processes, signals
 

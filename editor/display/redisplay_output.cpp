@@ -152,8 +152,8 @@ static cursor_area cursor_area_of(window* w, const screen_line& line)
     return {cell->x_pixel, cell->kind == rune_kind::blank ? width : cell->pixel_width, height};
 }
 
-// Whether LAST is a newline whose place on the terminal is already blank, because the old line was
-// shorter. Don't draw it: text copied with the terminal's mouse would include the blank.
+// Whether LAST is a newline whose place on the terminal is empty, because the old line was shorter.
+// Don't draw it: it would become a space, which the terminal's mouse would copy with the text.
 static bool is_blank_already(const line_output& out, const screen_block& shown,
                              const screen_cell& last)
 {
@@ -461,7 +461,6 @@ static void make_desired_records_current(window* w)
     w->flags.redraw = false;
     w->drawn_buffer = as<buffer>(w->shown_buffer)->uid;
     w->drawn_truncated = window_truncates_lines(w);
-    device_of(frame_of(w))->pixel_cache.valid = false;
 }
 
 // Terminals are flushed after the whole frame, when the place of their cursor is known.
@@ -501,7 +500,6 @@ void draw_modeline(window* w)
     f->type_ops->output_begin_op(device_of(f));
     draw_desired_line(w, 0);
     window_lines_of_kind(w, DESIRED_LINES)->clear();
-    device_of(f)->pixel_cache.valid = false;
     end_window_output(f);
 }
 

@@ -131,7 +131,6 @@ void make_buffer_current(buffer* b)
 {
     if (b == current_buffer_record)
         return;
-    invalidate_pixel_location_caches();
     buffer* old = current_buffer_record;
     current_buffer_record = b;
     invalidate_column_cache();
@@ -547,7 +546,6 @@ static Lisp_Object set_buffer_major_mode(Lisp_Object buffer)
 Lisp_Object erase_buffer(Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
-    invalidate_pixel_location_caches();
     widen_buffer(b, to_lisp(b) == echo_area_buffer);
     delete_text_range(b, 1, b->text->end_char, 0);
     if (!b->live())

@@ -142,14 +142,13 @@ TEST_F(pixel_lines, what_is_under_the_mouse)
         {30, 26, location_code::text, 9, 0, 2},    {57, 30, location_code::text, 10, 1, 2},
         {0, 66, location_code::modeline, 0, 0, 5}, {-1, 0, location_code::outside, 1, 0, 0},
     };
-    for (const auto& c : cases)
-        for (int again = 0; again < 2; ++again) { // first from the lines, then from the cache
-            pixel_location found = locate_pixel_in_frame(f, c.x, c.y);
-            EXPECT_EQ(found.code, c.code) << c.x << ',' << c.y;
-            EXPECT_EQ(found.position, c.position) << c.x << ',' << c.y;
-            EXPECT_EQ(found.column, c.column) << c.x << ',' << c.y;
-            EXPECT_EQ(found.row, c.row) << c.x << ',' << c.y;
-        }
+    for (const auto& c : cases) {
+        pixel_location found = locate_pixel_in_frame(f, c.x, c.y);
+        EXPECT_EQ(found.code, c.code) << c.x << ',' << c.y;
+        EXPECT_EQ(found.position, c.position) << c.x << ',' << c.y;
+        EXPECT_EQ(found.column, c.column) << c.x << ',' << c.y;
+        EXPECT_EQ(found.row, c.row) << c.x << ',' << c.y;
+    }
     int x, y;
     window_cell_to_pixel(w, 1, 1, &x, &y);
     EXPECT_EQ(std::pair(x, y), std::pair(10, 19));
@@ -167,7 +166,6 @@ TEST_F(pixel_lines, the_mouse_finds_current_positions_before_changes_are_drawn)
     };
     for (const auto& c : cases) {
         show("123\nabcdef\n");
-        locate_pixel_in_frame(f, 28, 13); // fills the cache
         delete_text_range(b, c.from, c.to, 0);
         insert_cstring_at(b, c.from, c.inserted, 0);
         for (auto [x, position] : {std::pair{28, c.e}, {0, c.a}, {200, c.line_end}})
