@@ -180,10 +180,8 @@ static Lisp_Object replace_suffix(command_builder* builder, Lisp_Object suffix, 
     Lisp_Object chain = events_from_key_sequence(keys);
     int count = event_chain_length(suffix);
     for (Lisp_Object e = suffix; e != nil; e = as_event(e)->next)
-        if (e == *other_start) {
+        if (e == *other_start)
             *other_start = chain;
-            break;
-        }
     Lisp_Object before = event_chain_previous(builder->key_events, suffix);
     if (before == nil)
         builder->key_events = chain;

@@ -175,9 +175,8 @@ static void after_command()
 static void forget_forced_window_start()
 {
     Lisp_Object object = selected_window_or_nil();
-    if (!is_window(object) || !as<window>(object)->flags.force_start)
-        return;
-    as<window>(object)->flags.force_start = false;
+    if (is_window(object))
+        as<window>(object)->flags.force_start = false;
 }
 
 static Lisp_Object forget_command_start(Lisp_Object is_typed)

@@ -162,33 +162,13 @@ static Lisp_Object text_char_description(Lisp_Object character)
 
 // ---- Walking keymaps
 
-static void collect_entries(Lisp_Object key, Lisp_Object value, void* data)
-{
-    auto& list = *static_cast<Lisp_Object*>(data);
-    list = cons(cons(key, value), list);
-}
-
-// Returns a copy of the map's entries, ((KEY . BINDING) ...): the caller may run Lisp that changes the map.
-static Lisp_Object entries_of(const keymap* map, bool sorted)
-{
-    Lisp_Object list = nil;
-    hashtable_map_c(collect_entries, map->table, &list);
-    if (!sorted)
-        return list;
-    std::vector<Lisp_Object> entries;
-    for (Lisp_Object rest = list; is_cons(rest); rest = cdr_of(rest))
-        entries.push_back(car_of(rest));
-    std::sort(entries.begin(), entries.end(), [](Lisp_Object a, Lisp_Object b) {
-        return keymap_sort_compare(car_of(a), car_of(b));
-    });
-    return ::list(int(entries.size()), entries.data());
-}
-
 // Calls FUNCTION(key, binding) for each key of the map, including keys with modifiers.
 template <class Function>
 static void for_each_key(Lisp_Object map, int modifiers, bool sorted, const Function& function)
 {
-    Lisp_Object entries = entries_of(as<keymap>(map), sorted);
+    Lisp_Object entries = keymap_entries(as<keymap>(map));
+    if (sorted)
+        entries = sort_keymap_entries(entries);
     gc_protect guard(entries);
     for (; is_cons(entries); entries = cdr_of(entries)) {
         Lisp_Object key = car_of(car_of(entries)), binding = cdr_of(car_of(entries));
@@ -265,11 +245,11 @@ static void add_prefixes(keymap* map, int modifiers, Lisp_Object prefix, Lisp_Ob
     }
 }
 
-static Lisp_Object keys_in_lisp_form(Lisp_Object keys)
+static Lisp_Object keys_in_lisp_form(const std::vector<key_data>& keys)
 {
     std::vector<Lisp_Object> elements;
-    for (int i = 0; i < as_vector(keys).size; ++i)
-        elements.push_back(key_to_lisp(parse_key_spec(as_vector(keys).contents[i]), true));
+    for (const key_data& key : keys)
+        elements.push_back(key_to_lisp(key, true));
     return vector(int(elements.size()), elements.data());
 }
 
@@ -280,24 +260,18 @@ static Lisp_Object accessible_keymaps(Lisp_Object map, Lisp_Object prefix)
 {
     map = coerce_to_keymap(map, true, true);
     gc_protect guard(map, prefix);
-    if (prefix == nil) {
-        prefix = new_vector_filled(0, nil);
-    } else {
+    std::vector<key_data> parsed;
+    if (prefix != nil) {
         while (!is_vector(prefix) && !is_string(prefix))
             prefix = signal_wrong_type_continuable(predicates.arrayp, prefix);
-        if (is_string(prefix))
-            prefix = vconcat(1, &prefix);
-        if (as_vector(prefix).size > 0) {
-            std::vector<key_data> keys;
-            for (int i = 0; i < as_vector(prefix).size; ++i)
-                keys.push_back(parse_key_spec(as_vector(prefix).contents[i]));
-            map = coerce_to_keymap(lookup_keys_in_keymap(map, keys.data(), int(keys.size()), false),
-                                   false, true);
-            if (map == nil)
-                return nil;
-            prefix = keys_in_lisp_form(prefix);
-        }
+        parsed = keys_from_arg(prefix);
     }
+    prefix = keys_in_lisp_form(parsed);
+    if (!parsed.empty())
+        map = coerce_to_keymap(lookup_keys_in_keymap(map, parsed.data(), int(parsed.size()), false),
+                               false, true);
+    if (map == nil)
+        return nil;
     Lisp_Object result = list_of_one(cons(prefix, map)), last = result;
     gc_protect result_guard(result);
     for (Lisp_Object rest = result; is_cons(rest); rest = cdr_of(rest)) {
@@ -592,9 +566,7 @@ static void insert_rows(std::vector<described_binding>& rows, const std::string&
 
 static Lisp_Object shadows_after(Lisp_Object shadow, Lisp_Object prefix)
 {
-    std::vector<key_data> keys;
-    for (int i = 0; i < as_vector(prefix).size; ++i)
-        keys.push_back(parse_key_spec(as_vector(prefix).contents[i]));
+    std::vector<key_data> keys = keys_from_arg(prefix);
     Lisp_Object maps = nil;
     gc_protect guard(shadow, maps);
     for (; is_cons(shadow); shadow = cdr_of(shadow)) {

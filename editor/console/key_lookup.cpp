@@ -298,7 +298,7 @@ Lisp_Object lookup_in_translation_map(Lisp_Object chain, bool use_key_translatio
     return as_binding(lookup_keys_in_keymap(map, keys.data(), int(keys.size()), true));
 }
 
-static std::vector<key_data> keys_from_arg(Lisp_Object sequence)
+std::vector<key_data> keys_from_arg(Lisp_Object sequence)
 {
     if (is_integer(sequence) || is_symbol(sequence) || is_cons(sequence) || is<event>(sequence))
         return {parse_key_spec(sequence)};

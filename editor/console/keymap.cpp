@@ -390,7 +390,19 @@ Lisp_Object keymap_lookup_one(Lisp_Object object, const key_data& key, bool acce
     return found == nil ? default_binding : resolve_keymap_binding(found);
 }
 
-// ---- Entries that are keymaps
+// ---- Lists of entries
+
+Lisp_Object keymap_entries(const keymap* map)
+{
+    Lisp_Object entries = nil;
+    hashtable_map_c(
+        [](Lisp_Object key, Lisp_Object value, void* data) {
+            Lisp_Object& list = *static_cast<Lisp_Object*>(data);
+            list = cons(cons(key, value), list);
+        },
+        map->table, &entries);
+    return entries;
+}
 
 // Returns -1 if KEY has no character.
 static int character_for_sorting(Lisp_Object key)
@@ -416,6 +428,17 @@ bool keymap_sort_compare(Lisp_Object a, Lisp_Object b)
     return std::strcmp(as_symbol(a).name->data, as_symbol(b).name->data) < 0;
 }
 
+Lisp_Object sort_keymap_entries(Lisp_Object entries)
+{
+    std::vector<Lisp_Object> sorted;
+    for (; is_cons(entries); entries = cdr_of(entries))
+        sorted.push_back(car_of(entries));
+    std::sort(sorted.begin(), sorted.end(), [](Lisp_Object a, Lisp_Object b) {
+        return keymap_sort_compare(car_of(a), car_of(b));
+    });
+    return list(int(sorted.size()), sorted.data());
+}
+
 // An undefined symbol, or a keymap to be autoloaded.
 static bool may_become_keymap(Lisp_Object binding)
 {
@@ -430,26 +453,22 @@ Lisp_Object sub_keymaps(keymap* map)
     if (map->sub_keymap_cache != t)
         return map->sub_keymap_cache;
     struct {
-        std::vector<std::pair<Lisp_Object, Lisp_Object>> entries;
+        Lisp_Object entries = nil;
         bool may_change = false;
     } found;
     hashtable_map_c(
         [](Lisp_Object key, Lisp_Object value, void* data) {
             auto& result = *static_cast<decltype(found)*>(data);
             if (is_keymap(value))
-                result.entries.push_back({key, value});
+                result.entries = cons(cons(key, value), result.entries);
             else
                 result.may_change |= may_become_keymap(value);
         },
         map->table, &found);
-    std::sort(found.entries.begin(), found.entries.end(),
-              [](const auto& a, const auto& b) { return keymap_sort_compare(a.first, b.first); });
-    Lisp_Object list = nil;
-    for (auto entry = found.entries.rbegin(); entry != found.entries.rend(); ++entry)
-        list = cons(cons(entry->first, entry->second), list);
+    Lisp_Object entries = sort_keymap_entries(found.entries);
     if (!found.may_change)
-        map->sub_keymap_cache = list;
-    return list;
+        map->sub_keymap_cache = entries;
+    return entries;
 }
 
 // (keymap-fullness KEYMAP)
@@ -500,18 +519,12 @@ static Lisp_Object copy_keymap(Lisp_Object map)
 {
     check_native_stack(); // a prefix key may lead back to the keymap
     Lisp_Object copy = copy_keymap_record(keymap_from_arg(map));
-    Lisp_Object prefixes = nil;
-    gc_protect guard(copy, prefixes);
-    hashtable_map_c(
-        [](Lisp_Object key, Lisp_Object value, void* data) {
-            Lisp_Object& list = *static_cast<Lisp_Object*>(data);
-            list = cons(cons(key, value), list);
-        },
-        as_keymap(copy)->table, &prefixes);
-    for (; is_cons(prefixes); prefixes = cdr_of(prefixes)) {
-        Lisp_Object sub = coerce_to_keymap(cdr_of(car_of(prefixes)), false, true);
+    Lisp_Object entries = keymap_entries(as_keymap(copy));
+    gc_protect guard(copy, entries);
+    for (; is_cons(entries); entries = cdr_of(entries)) {
+        Lisp_Object sub = coerce_to_keymap(cdr_of(car_of(entries)), false, true);
         if (sub != nil)
-            store_keymap_binding(car_of(car_of(prefixes)), as_keymap(copy), copy_keymap(sub));
+            store_keymap_binding(car_of(car_of(entries)), as_keymap(copy), copy_keymap(sub));
     }
     return copy;
 }

@@ -57,6 +57,8 @@ bool keymap_sort_compare(Lisp_Object first_key, Lisp_Object second_key);
 
 Lisp_Object resolve_keymap_binding(Lisp_Object binding);
 Lisp_Object keymap_lookup_one(Lisp_Object keymap, const key_data& key, bool accept_default);
+Lisp_Object keymap_entries(const keymap* map); // a new list ((KEY . BINDING) ...)
+Lisp_Object sort_keymap_entries(Lisp_Object entries);
 Lisp_Object sub_keymaps(keymap* map); // a cached, sorted list of (KEY . KEYMAP)
 
 constexpr int modifier_keymap_unit = 65536;
@@ -83,6 +85,7 @@ Lisp_Object lookup_in_translation_map(Lisp_Object event_chain, bool use_key_tran
 // If fewer than COUNT keys are already a complete sequence, returns their number instead of a binding.
 Lisp_Object lookup_keys_in_keymap(Lisp_Object keymap, const key_data* keys, int count,
                                   bool accept_default);
+std::vector<key_data> keys_from_arg(Lisp_Object sequence); // a string, a vector or one key
 Lisp_Object key_binding(Lisp_Object keys, Lisp_Object accept_default);
 
 // ---- Descriptions (key_description.cpp)

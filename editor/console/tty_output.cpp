@@ -79,6 +79,8 @@ static int put_collected(int character)
 // some terminals get the column as one character, which may be `$'. So tputs gets only the text from the first `$<' on.
 static void append_capability(tty_console_data* tty, const char* capability)
 {
+    if (!capability)
+        return;
     const char* pause = std::strstr(capability, "$<");
     append(tty, pause ? std::string_view(capability, size_t(pause - capability)) : capability);
     if (!pause)
@@ -230,18 +232,12 @@ void tty_write_foreign_text(const console* c, const char* text, int length)
 
 // ---- Taking the terminal and giving it back
 
-static void send(tty_console_data* tty, const char* capability)
-{
-    if (capability)
-        append_capability(tty, capability);
-}
-
 // Sends SEQUENCE, which starts or stops the marking of pasted texts (tty_input.cpp). Only terminals that use ESC [
 // get it, because they ignore sequences that they do not know.
 static void send_paste_mode(tty_console_data* tty, const char* sequence)
 {
     if (tty->can.move_to && std::strncmp(tty->can.move_to, "\033[", 2) == 0)
-        send(tty, sequence);
+        append_capability(tty, sequence);
 }
 
 void tty_send_init_strings(const console* c)
@@ -249,7 +245,7 @@ void tty_send_init_strings(const console* c)
     tty_console_data* tty = tty_data(c);
     for (const char* capability :
          {tty->can.start_motion, tty->can.cursor_normal, tty->can.keypad_on})
-        send(tty, capability);
+        append_capability(tty, capability);
     send_paste_mode(tty, "\033[?2004h");
     forget_cursor(tty);
     flush(tty);
@@ -261,7 +257,7 @@ void tty_send_reset_strings(const console* c)
     send_paste_mode(tty, "\033[?2004l");
     for (const char* capability :
          {tty->can.keypad_off, tty->can.cursor_normal, tty->can.end_motion})
-        send(tty, capability);
+        append_capability(tty, capability);
     forget_cursor(tty);
     flush(tty);
 }

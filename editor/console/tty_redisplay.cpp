@@ -224,8 +224,7 @@ static void append_columns(const window* w, std::string_view text, int start, in
     append_repeated(' ', end - std::max(column, start));
 }
 
-// Appends the text of RUNE to run_text. The first CUT columns of RUNE are hidden: each becomes one byte, so that the
-// caller can remove them.
+// Appends the text of RUNE to run_text, without the first CUT columns.
 static void append_rune(window* w, const screen_cell& rune, int cut)
 {
     int width = rune.pixel_width;
@@ -236,10 +235,9 @@ static void append_rune(window* w, const screen_cell& rune, int cut)
         append_character(w, rune.character.code);
         append_repeated(' ', width - 1);
     } else if (rune.kind == rune_kind::glyph) {
-        append_repeated(' ', cut);
         append_columns(w, glyph_text(w, rune), rune.glyph.offset + cut, rune.glyph.offset + width);
     } else {
-        append_repeated(rune.kind == rune_kind::horizontal_line ? '-' : ' ', width);
+        append_repeated(rune.kind == rune_kind::horizontal_line ? '-' : ' ', width - cut);
     }
 }
 
@@ -254,13 +252,11 @@ void tty_draw_block(window* w, screen_line* line, int block, int first, int end,
     const Dynarr<screen_cell>& runes = *(*line->block_list)[block].runes;
     if (end < 0)
         end = runes.cur;
-    int row = line->baseline_y - 1, column = 0, run_end = 0, face_index = default_face_index;
+    int row = line->baseline_y - 1, column = start_pixel, run_end = 0,
+        face_index = default_face_index;
     auto write_run = [&] {
-        // The first rune may begin before START_PIXEL.
-        int hidden = std::clamp(start_pixel - column, 0, run_text.cur);
-        draw_text(w, row, column + hidden, face_index,
-                  {run_text.data + hidden, size_t(run_text.cur - hidden)},
-                  run_end - column - hidden);
+        draw_text(w, row, column, face_index, {run_text.data, size_t(run_text.cur)},
+                  run_end - column);
         run_text.clear();
     };
     for (int i = first; i < end; ++i) {
@@ -268,7 +264,7 @@ void tty_draw_block(window* w, screen_line* line, int block, int first, int end,
         int face = is_line_end(rune) ? default_face_index : rune.face_index;
         if (face != face_index || rune.x_pixel != run_end) {
             write_run();
-            column = rune.x_pixel;
+            column = std::max<int>(start_pixel, rune.x_pixel);
             face_index = face;
         }
         append_rune(w, rune, std::clamp(start_pixel - rune.x_pixel, 0, int(rune.pixel_width)));

@@ -147,23 +147,16 @@ static bool match_option(const command_line& line, int position, const char* sho
     if (position >= line.argc)
         return false;
     const char* argument = line.argv[position];
-    const char* next = position + 1 < line.argc ? line.argv[position + 1] : nullptr;
-    *words = value ? 2 : 1;
-    bool matches = short_name && std::strcmp(argument, short_name) == 0;
-    if (!matches && long_name) {
-        size_t length = std::strcspn(argument, "=");
-        matches = length >= minimum && std::strncmp(argument, long_name, length) == 0 &&
-                  length <= std::strlen(long_name) && (value || !argument[length]);
-        if (matches && argument[length] == '=') {
-            *value = argument + length + 1;
-            *words = 1;
-            return true;
-        }
-    }
-    if (!matches || !value)
-        return matches;
-    *value = next;
-    return next != nullptr;
+    size_t length = std::strcspn(argument, "=");
+    bool is_long = long_name && length >= minimum && std::strncmp(argument, long_name, length) == 0;
+    if (!is_long && std::strcmp(argument, short_name) != 0)
+        return false;
+    bool has_value = argument[length] == '=';
+    *words = value && !has_value ? 2 : 1;
+    if (!value)
+        return !has_value;
+    *value = has_value ? argument + length + 1 : line.argv[position + 1];
+    return *value;
 }
 
 static void use_terminal(const char* file)

@@ -45,11 +45,11 @@ double number_to_double(Lisp_Object x)
 // ---- Calling the math library
 
 [[noreturn]] static void signal_math_error(Lisp_Object condition, const char* name,
-                                           Lisp_Object first, const Lisp_Object* second)
+                                           Lisp_Object first, Lisp_Object second)
 {
     Lisp_Object operation = string_from_zstring(name);
-    signal_condition_noreturn(condition, second ? list_of_three(operation, first, *second)
-                                                : list_of_two(operation, first));
+    signal_condition_noreturn(condition, second == nil ? list_of_two(operation, first)
+                                                       : list_of_three(operation, first, second));
 }
 
 static Lisp_Object math_condition()
@@ -74,8 +74,7 @@ static double computed(const char* name, Call call, double first, const double* 
     if (errno == 0)
         return value;
     Lisp_Object condition = math_condition();
-    Lisp_Object other = second ? box_float(*second) : nil;
-    signal_math_error(condition, name, box_float(first), second ? &other : nullptr);
+    signal_math_error(condition, name, box_float(first), second ? box_float(*second) : nil);
 }
 
 template <double (*function)(double)> static double applied(const char* name, double x)
@@ -256,7 +255,7 @@ static Lisp_Object to_float(Lisp_Object x)
 // ---- Rounding
 
 static Lisp_Object checked_integer(double value, const char* name, Lisp_Object first,
-                                   const Lisp_Object* second = nullptr)
+                                   Lisp_Object second = nil)
 {
     // NaN fails both comparisons.
     if (!(value < 134217728.0 && value > -134217729.0))
@@ -317,7 +316,7 @@ static Lisp_Object floor(Lisp_Object number, Lisp_Object divisor)
         signal_condition_noreturn(errors.arith_error, nil);
     if (is_integer(number) && is_integer(divisor))
         return box_int(floor_division(unbox_int(number), unbox_int(divisor)));
-    return checked_integer(std::floor(x / d), "floor", number, &divisor);
+    return checked_integer(std::floor(x / d), "floor", number, divisor);
 }
 
 constinit primitive float_primitives[] = {

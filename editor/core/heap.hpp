@@ -27,8 +27,8 @@ char* current_break();
 // Must be the first call in every run, dumped or not.
 void startup_heap();
 
-// Whether `malloc' places blocks of 1 MB and more outside the arena. Only a dumped program does:
-// a dump would lose these blocks.
+// Whether `malloc' places blocks of 1 MB and more outside the arena. The program that makes a dump
+// must not do this, because a dump contains only the arena.
 extern bool large_blocks_outside;
 
 // Calls WARN when the heap exceeds 75, 85 and 95 percent of the range from DATA_START (null: the

@@ -55,8 +55,6 @@ static void check_storable(Lisp_Object symbol, const symbol_value_buffer_local& 
 
 static void write_back(symbol_value_buffer_local& local)
 {
-    if (local.current_buffer == nil)
-        return;
     if (local.current_alist_element == nil)
         local.default_value = cached_value(local);
     else
@@ -162,15 +160,13 @@ static Lisp_Object variable_to_make_local(Lisp_Object symbol, Lisp_Object operat
     }
 }
 
-static symbol_value_buffer_local* new_buffer_local(Lisp_Object symbol, value_kind kind,
-                                                   Lisp_Object default_value)
+static symbol_value_buffer_local* new_buffer_local(Lisp_Object symbol, value_kind kind)
 {
     auto* local = new_lcrecord_of<symbol_value_buffer_local>();
     Lisp_Object* cell = value_cell_address(symbol);
     local->kind = kind;
-    local->default_value = default_value;
     local->current_value = *cell;
-    local->current_buffer = local->current_alist_element = nil;
+    local->default_value = local->current_buffer = local->current_alist_element = nil;
     *cell = to_lisp(local);
     return local;
 }
@@ -191,9 +187,7 @@ static Lisp_Object make_variable_buffer_local(Lisp_Object symbol)
     if (is_symbol_value_record(cell) &&
         as<symbol_value_forward>(cell)->kind == value_kind::current_buffer)
         return symbol;
-    auto* local =
-        new_buffer_local(variable, value_kind::some_buffer_local, symbol_current_value(variable));
-    local->current_buffer = buffer_to_lisp(current_buffer_record);
+    new_buffer_local(variable, value_kind::some_buffer_local);
     return symbol;
 }
 
@@ -214,30 +208,18 @@ Lisp_Object make_local_variable(Lisp_Object symbol)
             return symbol;
         }
     }
-    if (!is<symbol_value_buffer_local>(cell)) {
-        new_buffer_local(variable, value_kind::current_buffer_local,
-                         read_forwarded_value(cell, nullptr, nullptr));
-        cell = *value_cell_address(variable);
-    }
-    auto& local = *as<symbol_value_buffer_local>(cell);
-    if (binding_in(variable, b) == nil) {
-        Lisp_Object default_value =
-            local.current_alist_element == nil ? cached_value(local) : local.default_value;
-        bool is_void = default_value == unbound_marker;
-        Lisp_Object binding = cons(variable, is_void ? nil : default_value);
-        // If the cache is for this buffer, it holds the default value. Empty it, so that the new binding is used.
-        if (local.current_buffer == to_lisp(b)) {
-            write_back(local);
-            local.current_buffer = nil;
-            local.current_alist_element = nil;
-            local.default_value = default_value;
-        }
+    auto& local = is<symbol_value_buffer_local>(cell)
+                      ? *as<symbol_value_buffer_local>(cell)
+                      : *new_buffer_local(variable, value_kind::current_buffer_local);
+    Lisp_Object binding = binding_in(variable, b);
+    if (binding == nil) {
+        write_back(local);
+        bool is_void = local.default_value == unbound_marker;
+        binding = cons(variable, is_void ? nil : local.default_value);
         b->local_variables = cons(binding, b->local_variables);
-        if (is_void)
-            load(variable, local, b, binding);
+        local.current_buffer = nil; // so that load() uses the new binding
     }
-    if (is_forwarded(local))
-        load(variable, local, b, binding_in(variable, b));
+    load(variable, local, b, binding);
     return symbol;
 }
 
@@ -246,11 +228,10 @@ static void forget_binding(Lisp_Object symbol, symbol_value_buffer_local& local,
     if (local.current_buffer != to_lisp(b))
         return;
     // The binding is discarded, so its value is not written back.
-    Lisp_Object default_value =
-        local.current_alist_element == nil ? cached_value(local) : local.default_value;
+    if (local.current_alist_element == nil)
+        local.default_value = cached_value(local);
     local.current_buffer = local.current_alist_element = nil;
-    local.default_value = default_value;
-    store_cached(symbol, local, default_value);
+    store_cached(symbol, local, local.default_value);
 }
 
 // (kill-local-variable VARIABLE)

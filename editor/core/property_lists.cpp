@@ -46,15 +46,12 @@ class plist_walk {
     bool round(Lisp_Object* start)
     {
         if (*hare != nil) {
-            Lisp_Object* at = hare;
-            bool dangling = is_cons(*at) && !is_cons(cdr_of(*at));
-            if (!is_cons(*at) || dangling)
-                return refuse(errors.malformed_property_list, list_of_two(*head, *at),
-                              "Malformed property list -- list has been truncated", at);
-            hare = &cdr_of(cdr_of(*at));
+            if (!is_cons(*hare) || !is_cons(cdr_of(*hare)))
+                return refuse(errors.malformed_property_list, list_of_two(*head, *hare),
+                              "Malformed property list -- list has been truncated", hare);
+            hare = &cdr_of(cdr_of(*hare));
         }
-        if (*tortoise != nil)
-            tortoise = &cdr_of(*tortoise);
+        tortoise = &cdr_of(*tortoise);
         if (*hare != nil && *tortoise == *hare)
             return refuse(errors.circular_property_list, list_of_one(*head),
                           "Circular property list -- list has been truncated", start);

@@ -185,17 +185,10 @@ static Lisp_Object copy_one_level(Lisp_Object x, std::vector<Lisp_Object*>& slot
     switch (x.tag()) {
     case lisp_tag::string: {
         const lisp_string& string = as_string(x);
-        int before = pure_bytes_used;
-        Lisp_Object result = pure_string_from_bytes(string.data, string.size, nil, false);
         Lisp_Object plist = string.plist;
         if (is_cons(plist) && is_extent_info(car_of(plist)))
-            plist = cdr_of(plist);               // constants have no extents
-        bool is_new = pure_bytes_used != before; // else RESULT is a symbol's name or on the heap
-        if (plist != nil && is_new) {
-            as_string(result).plist = plist;
-            slots.push_back(&as_string(result).plist);
-        }
-        return result;
+            plist = cdr_of(plist); // constants have no extents
+        return pure_string_from_bytes(string.data, string.size, plist, false);
     }
     case lisp_tag::cons: {
         Lisp_Object result = new_pure_cons(car_of(x), cdr_of(x));

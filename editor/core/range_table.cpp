@@ -92,7 +92,7 @@ static uint32_t range_table_hash(Lisp_Object x, int depth)
     int count = entries.cur, samples = std::min(count, 5);
     uint32_t hash = uint32_t(count);
     for (int i = 0; i < samples; ++i) {
-        const range_entry& entry = entries[count > 5 ? i * count / 5 : i];
+        const range_entry& entry = entries[i * count / samples];
         hash = hash * multiplier + uint32_t(entry.first) * (multiplier * multiplier) +
                uint32_t(entry.last) * multiplier + hash_object_for_equal(entry.value, depth + 1);
     }

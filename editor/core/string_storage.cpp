@@ -139,16 +139,6 @@ void resize_string_data(lisp_string& string, int position, int delta)
     if (old_full == new_full) {
         if (position >= 0)
             std::memmove(string.data + position + delta, string.data + position, tail);
-    } else if (is_long(old_full) && is_long(new_full)) {
-        if (position >= 0 && delta < 0)
-            std::memmove(string.data + position + delta, string.data + position, tail);
-        auto* entry =
-            static_cast<string_text_entry*>(checked_realloc(entry_of(string), size_t(new_full)));
-        string.data = entry->text;
-        if (position >= 0 && delta > 0)
-            std::memmove(string.data + position + delta, string.data + position, tail);
-        if (delta > 0)
-            bytes_consed_since_gc += delta;
     } else {
         string_text_entry* entry = carve_string_text(string, new_full);
         if (position >= 0) {

@@ -4,6 +4,7 @@
 #include "core/equality.hpp"
 #include "core/errors.hpp"
 #include "core/hash_tables.hpp"
+#include "core/lists.hpp"
 #include "core/pure_space.hpp"
 #include "core/shared_symbols.hpp"
 #include "core/start_up.hpp"
@@ -83,30 +84,6 @@ static bool element_stays(weak_list_kind kind, Lisp_Object element, bool (*is_ma
     }
 }
 
-// The number of different conses in a list, which may be circular.
-static int count_conses(Lisp_Object list)
-{
-    int count = 0;
-    Lisp_Object slow = list, fast = list;
-    for (; is_cons(fast); fast = cdr_of(fast)) {
-        if (count > 0 && fast == slow)
-            break;
-        if (++count % 2 == 0)
-            slow = cdr_of(slow);
-    }
-    if (!is_cons(fast))
-        return count;
-    int in_circle = 1, before = 0;
-    for (Lisp_Object x = cdr_of(fast); x != fast; x = cdr_of(x))
-        ++in_circle;
-    Lisp_Object start = list, ahead = list;
-    for (int i = 0; i < in_circle; ++i)
-        ahead = cdr_of(ahead);
-    for (; start != ahead; start = cdr_of(start), ahead = cdr_of(ahead))
-        ++before;
-    return before + in_circle;
-}
-
 // The collector repeats this until nothing new is marked, because each marked object may keep others.
 bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mark)
 {
@@ -116,7 +93,7 @@ bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mar
             continue;
         const weak_list& list = *as<weak_list>(x);
         Lisp_Object cell = list.list;
-        for (int left = count_conses(cell); left > 0; --left, cell = cdr_of(cell)) {
+        for (int left = unbox_int(safe_length(cell)); left > 0; --left, cell = cdr_of(cell)) {
             Lisp_Object element = car_of(cell);
             if (is_marked(cell) || !element_stays(list.kind, element, is_marked))
                 continue;
@@ -137,18 +114,13 @@ bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mar
 static void prune(weak_list& list, bool (*is_marked)(Lisp_Object))
 {
     Lisp_Object* link = &list.list;
-    int count = count_conses(list.list), left = count;
-    auto drop_dead = [&] {
-        for (; left > 0 && is_cons(*link) && !is_marked(*link); --left)
+    // Go round a circular list twice, so that its last cons also loses a link to a removed one.
+    for (int left = 2 * unbox_int(safe_length(*link)); left > 0 && is_cons(*link); --left)
+        if (is_marked(*link))
+            link = &cdr_of(*link);
+        else
             *link = cdr_of(*link);
-    };
-    for (drop_dead(); left > 0; --left, drop_dead())
-        link = &cdr_of(*link);
-    // In a circular list, the last cons must point at the first remaining cons of the circle.
-    // If none remains, the list must end with nil.
-    left = count;
-    drop_dead();
-    if (is_cons(*link) && !is_marked(*link))
+    if (is_cons(*link) && !is_marked(*link)) // nothing remains of the circle
         *link = nil;
 }
 

@@ -542,13 +542,11 @@ static int build_text_block(window* w, screen_line* line, int start, int start_c
 
 line_edges compute_window_margin_bounds(window* w, bool modeline)
 {
-    line_edges edges;
+    line_edges edges{};
     edges.left_out = w->left_px + window_left_edge_reserve_width(w, modeline);
     edges.left_in = edges.left_out + window_left_margin_pixel_width(w);
     edges.right_out = w->left_px + w->width_px - window_right_edge_reserve_width(w, modeline);
     edges.right_in = edges.right_out - window_right_margin_pixel_width(w);
-    edges.left_white = edges.left_in;
-    edges.right_white = edges.right_in;
     return edges;
 }
 

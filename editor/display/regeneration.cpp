@@ -78,24 +78,6 @@ bool modeline_keeps_height(window* w)
     return height_of((*window_lines_of_kind(w, DESIRED_LINES))[0]) == height_of(shown);
 }
 
-// Put a modeline into LINES, so that its height is known when text is generated. An old modeline is
-// good enough, unless its height may have changed.
-static bool reserve_modeline(window* w, screen_lines* lines, line_kind kind)
-{
-    if (!has_modeline_line(w))
-        return false;
-    screen_line* line = line_to_fill(lines, 0);
-    bool is_known = line->is_modeline && line->line_ascent > 0 && !w->flags.regenerate &&
-                    !(frame_of(w)->changes & change_bits(change_kind::faces));
-    if (is_known || kind == MOTION_LINES) {
-        line->is_modeline = true;
-        lines->cur = 1;
-    } else {
-        ensure_modeline_line(w, kind);
-    }
-    return true;
-}
-
 int motion_modeline_height(window* w)
 {
     for (per_kind<Lisp_Object>* marks : {&w->start_marks, &w->point_marks})
@@ -106,7 +88,7 @@ int motion_modeline_height(window* w)
     motion_lines.clear();
     if (!ensure_modeline_line(w, MOTION_LINES))
         return 0;
-    return motion_lines[0].line_ascent + motion_lines[0].line_descent;
+    return height_of(motion_lines[0]);
 }
 
 // ---- All lines
@@ -186,7 +168,11 @@ void regenerate_window_lines(window* w, int start, int point, line_kind kind)
     put_marker(w->start_marks[kind], start, w);
     put_marker(w->point_marks[kind], point, w);
 
-    bool has_modeline = reserve_modeline(w, lines, kind);
+    bool has_modeline = has_modeline_line(w);
+    if (has_modeline) {
+        line_to_fill(lines, 0)->is_modeline = true; // its old height counts until it is rebuilt
+        lines->cur = 1;
+    }
     generate_text_lines(w, lines, start, kind);
     if (has_modeline && kind != MOTION_LINES && !rebuild_modeline(w, kind)) {
         lines->cur = 1;

@@ -124,7 +124,7 @@ Lisp_Object make_specifier(Lisp_Object type);
 Lisp_Object new_specifier(const specifier_type_methods& methods);
 void set_specifier_fallback(Lisp_Object specifier, Lisp_Object fallback);
 Lisp_Object make_specifier_with_fallback(Lisp_Object type, Lisp_Object value);
-// These are Lisp functions, too. Their documentation describes nil arguments.
+// These are also Lisp functions. The comments at their definitions describe the arguments.
 Lisp_Object add_spec_to_specifier(Lisp_Object specifier, Lisp_Object instantiator,
                                   Lisp_Object locale, Lisp_Object tag_set, Lisp_Object how_to_add);
 Lisp_Object remove_specifier(Lisp_Object specifier, Lisp_Object locale, Lisp_Object tag_set,

@@ -41,7 +41,8 @@ void check_inst_list(const specifier_type_methods& type, Lisp_Object inst_list);
 void check_spec_list(const specifier_type_methods& type, Lisp_Object spec_list);
 void check_matchspec(const specifier_type_methods& type, Lisp_Object matchspec);
 
-// Return a copy of INST_LIST with canonical tag sets. In the copy, the specifier's type may replace entries.
+// Return a copy of INST_LIST with canonical tag sets. A function of the specifier's type can replace
+// entries of the copy.
 Lisp_Object prepare_inst_list_for_add(Lisp_Object specifier, Lisp_Object locale,
                                       Lisp_Object inst_list);
 

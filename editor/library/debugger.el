@@ -103,18 +103,11 @@ Return (VALUE) if the program shall continue with VALUE, else nil."
   "Enter the debugger again when the NUMBERth call of the backtrace returns; 1 is the innermost.
 With CLEAR, cancel this."
   (interactive "p")
-  ;; Find the level of `debug' with `backtrace-frame', then mark the wanted call with `backtrace-debug'. Both count
-  ;; levels from the innermost call, so call both from the same place: the `apply' in this loop.
-  (let ((operation 'backtrace-frame) (level 0) arguments frame)
-    (while operation
-      (setq frame (apply operation level arguments))
-      (cond (arguments (setq operation nil))
-            ((null frame) (error "No program is waiting in the debugger"))
-            ((eq (cadr frame) 'debug)
-             (setq operation 'backtrace-debug
-                   level (+ level number)
-                   arguments (list (not clear))))
-            (t (setq level (1+ level)))))))
+  (let ((level 0) frame)
+    (while (not (eq (cadr (setq frame (backtrace-frame level))) 'debug))
+      (or frame (error "No program is waiting in the debugger"))
+      (setq level (1+ level)))
+    (backtrace-debug (+ level number) (not clear))))
 
 (define-keys debugger-mode-map
   '("c" debugger-continue      "d" debugger-step-through  "r" debugger-return-value

@@ -78,9 +78,7 @@ Only modes of `auto-mode-alist' count: others are for the user to choose, and co
   "Edit the file NAME in place of the current buffer, which is killed."
   (interactive (list (read-file-name "Find alternate file: " nil buffer-file-name)))
   (let ((old (current-buffer)))
-    ;; The user may have written notes in a buffer without a file. The code below asks about such a buffer only if
-    ;; it is auto-saved. So first turn on auto-saving.
-    (auto-save-notes)
+    (auto-save-notes)                   ; so that the question below comes for notes without a file, too
     (if (and (buffer-modified-p)
              (or buffer-file-name buffer-auto-save-file-name)
              (not (yes-or-no-p (format "Buffer %s is modified; kill anyway? " (buffer-name)))))

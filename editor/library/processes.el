@@ -31,7 +31,7 @@ other arguments and the value are as in `call-process'."
           ;; may happen while it runs, and must use the file's format.
           (let ((buffer-file-format nil) (auto-save-file-format t) write-region-annotate-functions)
             (write-region start end file nil 'quiet))
-          (if (not (and delete (not (stringp start))))
+          (if (or (not delete) (stringp start))
               (apply 'call-process program (list file directory) buffer display arguments)
             ;; Delete the text last, so that an error does not lose it.
             (let ((from (copy-marker (min start end))) (to (copy-marker (max start end))))

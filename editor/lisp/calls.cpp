@@ -316,9 +316,7 @@ Lisp_Object run_hook_args_in_buffer(buffer* b, int count, Lisp_Object* args, hoo
         }
         // t stands for the functions in the hook's default value.
         global = symbol_default_value(hook);
-        if (global == unbound_marker)
-            continue;
-        if (is_one_function(global) && global != nil) {
+        if (global != unbound_marker && global != nil && is_one_function(global)) {
             result = call_hook_function(global, count, args, dropped);
             continue;
         }

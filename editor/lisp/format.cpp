@@ -15,7 +15,8 @@
 #include <string>
 #include <vector>
 
-enum format_flag { minus_flag = 1, plus_flag = 2, space_flag = 4, number_flag = 8, zero_flag = 16 };
+constexpr char flag_letters[] = "-+ #0"; // in the order of their bits in format_spec::flags
+constexpr int minus_flag = 1, zero_flag = 16;
 
 struct format_spec {
     int argnum = 0; // counted from 1; 0: none
@@ -72,10 +73,10 @@ class format_parser {
     {
         int result = 0;
         for (;; ++at) {
-            const char* found = std::strchr("-+ #0", look());
+            const char* found = std::strchr(flag_letters, look());
             if (!found || !*found)
                 return result;
-            result |= 1 << (found - "-+ #0");
+            result |= 1 << (found - flag_letters);
         }
     }
 
@@ -113,8 +114,6 @@ public:
             if (!spec.converter || !std::strchr("diouxXfeEgGcsS", spec.converter))
                 signal_error_formatted("Invalid converter character %c", spec.converter);
             ++at;
-            if (spec.flags & plus_flag)
-                spec.flags &= ~space_flag;
         }
     }
 };
@@ -158,32 +157,25 @@ static bool is_real_converter(char converter)
     return std::strchr("feEgG", converter);
 }
 
-// Zeros that fill the width go between the sign and the digits, so snprintf() writes them. Blanks are added by
-// write_padded().
-static void write_number(lstream* stream, format_spec spec, int64_t integer, double real)
+static void write_number(lstream* stream, const format_spec& spec, int64_t integer, double real)
 {
     std::string conversion = "%";
-    if (spec.flags & plus_flag)
-        conversion += '+';
-    if (spec.flags & space_flag)
-        conversion += ' ';
-    if (spec.flags & number_flag)
-        conversion += '#';
-    if (spec.flags & zero_flag && !(spec.flags & minus_flag))
-        conversion += '0' + std::to_string(spec.min_width);
-    if (spec.precision >= 0)
-        conversion += '.' + std::to_string(std::min(spec.precision, 450));
+    for (int i = 0; flag_letters[i]; ++i)
+        if (spec.flags & 1 << i)
+            conversion += flag_letters[i];
+    conversion += "*.*";
     conversion += spec.converter;
-    spec.flags &= ~zero_flag;
+    int precision = std::min(spec.precision, 450); // below 0: none
 
     std::string text(502, 0);
     for (;;) {
-        int length =
-            is_real_converter(spec.converter)
-                ? std::snprintf(text.data(), text.size(), conversion.c_str(), real)
-                : std::snprintf(text.data(), text.size(), conversion.c_str(), int(integer));
+        int length = is_real_converter(spec.converter)
+                         ? std::snprintf(text.data(), text.size(), conversion.c_str(),
+                                         spec.min_width, precision, real)
+                         : std::snprintf(text.data(), text.size(), conversion.c_str(),
+                                         spec.min_width, precision, int(integer));
         if (size_t(length) < text.size()) {
-            write_padded(stream, spec, text.data(), length, length);
+            lstream_write_bytes(stream, text.data(), length);
             return;
         }
         text.resize(size_t(length) + 1);

@@ -202,7 +202,12 @@ struct interactive_call {
     int mouse_events = 0; // number of events already taken for the code letter e
     bool asked = false;
 
-    void take(Lisp_Object argument) { arguments[index++] = argument; }
+    void take(Lisp_Object argument)
+    {
+        if (visible[index] == nil)
+            visible[index] = argument;
+        arguments[index++] = argument;
+    }
     void take_place(Lisp_Object marker, Lisp_Object place)
     {
         places[index] = place;
@@ -408,12 +413,8 @@ static void read_arguments(interactive_call& call, std::string_view spec)
         if (line.find('%') != line.npos)
             call.prompt =
                 format_to_lisp_string_lisp_args(nullptr, call.prompt, -1, call.index, call.visible);
-        int first = call.index;
         code.read(call);
         call.asked |= code.asks;
-        for (int i = first; i < call.index; ++i)
-            if (call.visible[i] == nil)
-                call.visible[i] = call.arguments[i];
     }
 }
 

@@ -26,19 +26,18 @@
 #include "text/positions.hpp"
 #include "text/text.hpp"
 
-#include <algorithm>
 #include <fcntl.h>
 #include <string>
 #include <unistd.h>
 #include <vector>
 
-int load_in_progress;
+bool load_in_progress;
 Lisp_Object load_path, load_file_name, current_load_list;
 
 static Lisp_Object files_being_loaded; // descriptors, innermost first
 static Lisp_Object annotation_file_cache;
 static Lisp_Object after_load_alist, load_history, load_read_function, source_directory, values;
-static bool load_in_progress_p, warn_when_source_newer, warn_when_source_only, ignore_elc_files;
+static bool warn_when_source_newer, warn_when_source_only, ignore_elc_files;
 
 static constinit struct {
     symbol_global load{"load"}, load_internal{"load-internal"}, load_file_name{"load-file-name"},
@@ -372,12 +371,6 @@ struct load_notice {
     }
 };
 
-static bool ends_with(const std::string& text, const char* ending)
-{
-    size_t size = std::strlen(ending);
-    return text.size() >= size && text.compare(text.size() - size, size, ending) == 0;
-}
-
 static load_notice notice_for(const std::string& file, const std::string& found, bool silent)
 {
     load_notice notice{file, "", false, silent};
@@ -387,20 +380,18 @@ static load_notice notice_for(const std::string& file, const std::string& found,
     }
     struct stat compiled, source;
     std::string source_name = found.substr(0, found.empty() ? 0 : found.size() - 1);
-    if (warn_when_source_newer && ends_with(found, ".elc") &&
+    if (warn_when_source_newer && found.ends_with(".elc") &&
         os_stat(found.c_str(), &compiled) == 0 && os_stat(source_name.c_str(), &source) == 0 &&
         source.st_mtime > compiled.st_mtime)
         notice.source = source_name.substr(source_name.rfind('/') + 1);
-    notice.source_only =
-        warn_when_source_only && ends_with(found, ".el") && !ends_with(file, ".el");
+    notice.source_only = warn_when_source_only && found.ends_with(".el") && !file.ends_with(".el");
     return notice;
 }
 
 static Lisp_Object end_load(Lisp_Object stream)
 {
     lstream_release(stream);
-    load_in_progress = std::max(load_in_progress - 1, 0);
-    load_in_progress_p = load_in_progress > 0;
+    load_in_progress = files_being_loaded != nil;
     return nil;
 }
 
@@ -412,8 +403,7 @@ template <Lisp_Object* variable> static Lisp_Object restore(Lisp_Object saved)
 static void load_stream(Lisp_Object stream, int descriptor, Lisp_Object file, Lisp_Object found)
 {
     int depth = binding_depth();
-    ++load_in_progress;
-    load_in_progress_p = true;
+    load_in_progress = true;
     push_unwind_handler(end_load, stream);
     push_unwind_handler(restore<&files_being_loaded>, files_being_loaded);
     push_unwind_handler(restore<&current_load_file>, current_load_file);
@@ -548,7 +538,7 @@ constinit forwarded_variable loader_variables[] = {
     // *The directories in which `load' searches for files.
     {"load-path", load_path},
     // Non-nil while a file is being loaded.
-    {"load-in-progress", load_in_progress_p},
+    {"load-in-progress", load_in_progress},
     // Forms to evaluate after loading files: ((FILE FORM...) ...), with FILE as passed to `load'.
     {"after-load-alist", after_load_alist},
     // *Non-nil means display a message if the source is newer than the compiled file that is loaded.
@@ -576,8 +566,7 @@ constinit forwarded_variable loader_variables[] = {
 void lread_init_load_path()
 {
     values = files_being_loaded = annotation_file_cache = nil;
-    load_in_progress = 0;
-    load_in_progress_p = false;
+    load_in_progress = false;
     if (environment_lookup("QUILLLOADPATH") || !initialized)
         load_path = path_list_from_env("QUILLLOADPATH", "../lisp/prim");
     startup_reader();

@@ -14,7 +14,7 @@ Lisp_Object load_internal(Lisp_Object file, Lisp_Object noerror, Lisp_Object nom
 void load_forms_loop(Lisp_Object source, Lisp_Object source_name,
                      Lisp_Object (*evaluate)(Lisp_Object), bool print);
 
-extern int load_in_progress; // the number of active loads
+extern bool load_in_progress;
 extern Lisp_Object load_path;
 extern Lisp_Object load_file_name;
 extern Lisp_Object current_load_list;

@@ -454,8 +454,7 @@ static Lisp_Object read_list_elements(Lisp_Object source, int terminator, bool d
             if (character == terminator)
                 break;
             if (character == '.' && dotted_allowed) {
-                Lisp_Object tail = read_dotted_tail(source, terminator);
-                *end = tail;
+                *end = read_dotted_tail(source, terminator);
                 break;
             }
             if (character == '.')
@@ -607,8 +606,7 @@ static Lisp_Object read_structure(Lisp_Object source)
 
 static Lisp_Object lower_depth(Lisp_Object which)
 {
-    int& depth = which == t ? paren_backquote_depth : backquote_depth;
-    depth -= depth > 0;
+    --(which == t ? paren_backquote_depth : backquote_depth);
     return nil;
 }
 

@@ -19,8 +19,8 @@
 
 catch_frame* catch_chain;
 
-// A list, innermost first. An entry is (FUNCTION . EXTRA-ARGUMENTS) or, for a condition-case, the unbound marker
-// and the clauses. The conses are reused, so nothing may keep references to them.
+// A list, innermost first. An entry is (FUNCTION) or, for a condition-case, the unbound marker and the clauses.
+// The conses are reused, so nothing may keep references to them.
 Lisp_Object active_handlers;
 
 static constinit struct {
@@ -173,17 +173,6 @@ static Lisp_Object matching_clause(Lisp_Object clauses, Lisp_Object conditions)
     return nil;
 }
 
-static void call_handler_function(Lisp_Object entry, Lisp_Object condition)
-{
-    if (cdr_of(entry) == nil) {
-        call_lisp_1(car_of(entry), condition);
-        return;
-    }
-    Lisp_Object arguments[] = {car_of(entry), condition, cdr_of(entry)};
-    gc_protect_array guard(arguments, 3);
-    apply(3, arguments);
-}
-
 // Tries the debugger, then the handler in CELL. Returns the debugger's value, or the unbound marker if the
 // next handler must be tried.
 static Lisp_Object try_handler(Lisp_Object cell, signal_record& record)
@@ -192,7 +181,7 @@ static Lisp_Object try_handler(Lisp_Object cell, signal_record& record)
     if (car_of(entry) != unbound_marker) {
         Lisp_Object value = debugger_decision_for_condition(record, outer, true);
         if (value == unbound_marker && !native_stack_is_used_up())
-            call_handler_function(entry, cons(record.symbol, record.data));
+            call_lisp_1(car_of(entry), cons(record.symbol, record.data));
         return value;
     }
     Lisp_Object clauses = cdr_of(entry);

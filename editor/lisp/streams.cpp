@@ -189,27 +189,20 @@ static int write_block(lstream* stream, const unsigned char* data, int size)
 {
     check_writable(stream);
     int written = 0;
-    bool limited = true;
-    for (;;) {
-        int wanted = std::max(stream->output_capacity, stream->output_pending + size - written);
-        int target = std::min(stream->block_size, wanted);
-        if (target <= stream->output_pending) {
-            if (limited)
-                limited = false;
-            else
-                target = wanted;
-        }
-        grow(stream->output_bytes, stream->output_capacity, target);
-        int chunk = std::clamp(target - stream->output_pending, 0, size - written);
+    while (written < size) {
+        if (stream->output_pending >= stream->block_size &&
+            lstream_flush_pending_output(stream) < 0)
+            return written ? written : -1;
+        int room = stream->block_size - stream->output_pending, chunk = size - written;
+        if (room > 0)
+            chunk = std::min(chunk, room);
+        grow(stream->output_bytes, stream->output_capacity, stream->output_pending + chunk);
         std::memcpy(stream->output_bytes + stream->output_pending, data + written, size_t(chunk));
         stream->output_pending += chunk;
         stream->position += chunk;
         written += chunk;
-        if (written == size)
-            return written;
-        if (lstream_flush_pending_output(stream) < 0)
-            return written ? written : -1;
     }
+    return written;
 }
 
 int lstream_put_byte(lstream* stream, int byte)

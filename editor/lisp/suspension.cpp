@@ -36,10 +36,8 @@ error_suspension::error_suspension(Lisp_Object warning_class, errb_mode behaviou
         push_unwind_handler(restore_suppressed_warning_class, suppressed_warning_class);
         suppressed_warning_class = effective;
     }
-    if (errors_suspended != t) {
-        push_unwind_handler(restore_errors_suspended, errors_suspended);
-        errors_suspended = t;
-    }
+    push_unwind_handler(restore_errors_suspended, errors_suspended);
+    errors_suspended = t;
 }
 
 Lisp_Object error_suspension::finish(Lisp_Object value) const

@@ -50,13 +50,12 @@ static void show(const char* format, const buffer* b)
 // Gives the user time to read a message.
 static void pause_one_second()
 {
-    if (!gc_in_progress && !noninteractive &&
-        as_symbol(symbols.sleep_for).function != unbound_marker)
+    if (!gc_in_progress && !noninteractive)
         call_lisp_1(symbols.sleep_for, box_int(1));
 }
 
-// If this is the FIRST failure, the message blinks for three seconds. Later failures cause no pause: on a full
-// disk, every text fails.
+// The message for the FIRST failure blinks for three seconds. Later failures cause no pause: on a full disk, there is
+// one for every buffer.
 static void show_failure(Lisp_Object buffer, bool first)
 {
     if (gc_in_progress || preparing_for_armageddon || !as<::buffer>(buffer)->live())

@@ -78,7 +78,7 @@ static bool began_after(const string& status, const struct stat& file)
 static bool may_have_written(int process, const struct stat& file)
 {
     string status = process_status(process);
-    return status.rfind(" Z", 0) != 0 && !began_after(status, file) &&
+    return !status.starts_with(" Z") && !began_after(status, file) &&
            (kill(process, 0) == 0 || errno == EPERM);
 }
 

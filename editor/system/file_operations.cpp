@@ -199,8 +199,8 @@ static bool can_be_replaced(const char* path, const char* file)
     struct stat old, moved;
     if (lstat(path, &old) != 0)
         return true;
-    // If a directory is mounted twice, PATH and FILE may be the same file. Then the copy would replace FILE, and
-    // `rename-file' would delete the copy. So return false: then `copy-file' signals an error.
+    // If a directory is mounted twice, PATH and FILE can be names of the same file. `rename-file' deletes FILE in the
+    // end, so no copy would be left. Return false: then `copy-file' signals an error.
     if (lstat(file, &moved) != 0 || (old.st_dev == moved.st_dev && old.st_ino == moved.st_ino))
         return false;
     return S_ISLNK(old.st_mode) || (S_ISREG(old.st_mode) && !is_mount_point(path));
@@ -318,14 +318,11 @@ static Lisp_Object make_directory_internal(Lisp_Object name)
     gc_protect guard(name);
     if (auto value = ask_file_name_handler(symbols.make_directory_internal, {name}, name))
         return *value;
-    std::string path = name_text(name);
-    if (path.size() > longest_file_name)
+    if (std::strlen(name_text(name)) > longest_file_name)
         return signal(symbols.file_error,
                       list_of_three(string_from_zstring("Creating directory"),
                                     string_from_zstring("pathame too long"), name));
-    if (path.size() > 1 && path.back() == '/')
-        path.pop_back();
-    if (mkdir(path.c_str(), 0777) != 0)
+    if (mkdir(name_text(name), 0777) != 0)
         signal_file_error_errno("Creating directory", list_of_one(name));
     return nil;
 }

@@ -32,8 +32,7 @@ struct file_read {
     bool visit, replace;
     Lisp_Object start, end; // of the part wanted, or nil
     struct stat status = {};
-    bool found = true;   // false: it could not be opened
-    int reason = ENOENT; // the errno value if not found
+    int open_error = 0; // the errno value if it could not be opened
     bool regular = true;
     int inserted = 0;
 
@@ -189,8 +188,7 @@ static void read_file(file_read& file)
     }
     owned_descriptor descriptor(exists ? os_open(path, O_RDONLY | O_NONBLOCK | O_NOCTTY) : -1);
     if (descriptor < 0) {
-        file.found = false;
-        file.reason = errno;
+        file.open_error = errno;
         return;
     }
     fstat(descriptor, &status); // again: the file may have been replaced since os_stat()
@@ -229,12 +227,10 @@ static uint64_t digest_of_text(const buffer* b)
 static void begin_visit(const file_read& file)
 {
     buffer* b = file.b;
-    if (!file.found)
-        note_visited_time(b, -1);
-    else if (file.regular)
+    if (file.regular && !file.open_error)
         note_visited_file(b, name_text(file.filename), file.status, digest_of_text(b));
     else
-        note_visited_time(b, 0);
+        note_visited_time(b, file.open_error ? -1 : 0);
     b->file_name = file.filename;
     if (is_defined(symbols.compute_truename))
         call_lisp_1(symbols.compute_truename, to_lisp(b));
@@ -265,7 +261,7 @@ static Lisp_Object signal_not_regular(const file_read& file)
 }
 static void signal_not_found(const file_read& file)
 {
-    errno = file.reason;
+    errno = file.open_error;
     signal_file_error_errno("Opening input file", list_of_one(file.filename));
 }
 
@@ -341,7 +337,7 @@ static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Obje
         if (end != nil)
             check_integer(end);
         read_file(file);
-        if (!file.visit && !file.found)
+        if (!file.visit && file.open_error)
             signal_not_found(file);
     }
     close_change_group(b, group);
@@ -353,7 +349,9 @@ static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Obje
         note_unmodified(file, value == nil);
         if (!file.regular)
             return signal_not_regular(file);
-        if (handled ? b->visited_modtime == -1 : !file.found)
+        if (handled && b->visited_modtime == -1)
+            file.open_error = ENOENT;
+        if (file.open_error)
             signal_not_found(file);
     }
     if (!handled)

@@ -58,15 +58,12 @@ static sound_description read_description(Lisp_Object x)
     if (!is_cons(x))
         return result;
     Lisp_Object first = car_of(x), rest = cdr_of(x);
-    if (is_name(first) && rest == nil) {
-        result.sound = first;
-    } else if (is_number(first) && is_name(rest)) {
+    if (is_number(first) && is_cons(rest) && cdr_of(rest) == nil)
+        rest = car_of(rest);
+    if (is_number(first) && is_name(rest)) {
         result.volume = first;
         result.sound = rest;
-    } else if (is_number(first) && is_cons(rest) && cdr_of(rest) == nil && is_name(car_of(rest))) {
-        result.volume = first;
-        result.sound = car_of(rest);
-    } else if (is_name(first) && is_number(rest)) {
+    } else if (is_name(first) && (rest == nil || is_number(rest))) {
         result.sound = first;
         result.volume = rest;
     } else {

@@ -142,15 +142,13 @@ int os_fclose(FILE* file)
 template <class Transfer> static size_t transfer_all(size_t count, FILE* file, Transfer transfer)
 {
     size_t done = 0;
-    while (done < count) {
+    for (;;) {
         errno = 0;
         done += transfer(done, count - done);
-        if (done < count && !(std::ferror(file) && errno == EINTR))
-            break;
-        if (done < count)
-            std::clearerr(file);
+        if (done == count || !std::ferror(file) || errno != EINTR)
+            return done;
+        std::clearerr(file);
     }
-    return done;
 }
 
 size_t os_fread_all(void* buffer, size_t item_size, size_t count, FILE* file)

@@ -32,7 +32,7 @@ uint32_t time_halves(Lisp_Object time)
     return uint32_t(high_part(time)) << 16 | uint32_t(low_part(time));
 }
 
-// Empty if HIGH does not fit in 16 bits.
+// Returns nothing if the high half of TIME does not fit in 16 bits.
 static std::optional<time_t> time_from_lisp(Lisp_Object time)
 {
     if (time == nil)

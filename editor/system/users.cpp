@@ -96,8 +96,7 @@ static Lisp_Object user_full_name(Lisp_Object user)
 
 // ---- The machine
 
-// The name with its domain, if the system knows it. The look-up may take long, so it is only done when the name is
-// needed.
+// The name with its domain, if the system knows it. The look-up may take long.
 static std::string full_host_name()
 {
     char name[HOST_NAME_MAX + 1] = "";

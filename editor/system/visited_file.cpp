@@ -131,9 +131,8 @@ Lisp_Object visited_file_changed_p()
         return nil;
     const char* path = name_text(b->file_name);
     struct stat status;
-    if (b->visited_size < 0 || b->visited_digest == 0 || os_stat(path, &status) != 0 ||
-        !S_ISREG(status.st_mode) || status.st_size != b->visited_size ||
-        digest_of(path) != b->visited_digest)
+    if (b->visited_digest == 0 || os_stat(path, &status) != 0 || !S_ISREG(status.st_mode) ||
+        status.st_size != b->visited_size || digest_of(path) != b->visited_digest)
         return t;
     note_visited_file(b, path, status, b->visited_digest);
     return nil;
@@ -185,12 +184,9 @@ static Lisp_Object set_buffer_modtime(Lisp_Object object, Lisp_Object time)
     if (!is<buffer>(object))
         signal_wrong_type(predicates.bufferp, object);
     buffer* b = as<buffer>(object);
-    if (is_integer(time)) {
-        note_visited_time(b, unbox_int(time));
-        return nil;
-    }
-    if (is_cons(time) && is_integer(car_of(time)) && is_integer(cdr_of(time))) {
-        note_visited_time(b, recorded_time(time));
+    bool is_pair = is_cons(time) && is_integer(car_of(time)) && is_integer(cdr_of(time));
+    if (is_pair || is_integer(time)) {
+        note_visited_time(b, is_pair ? recorded_time(time) : unbox_int(time));
         return nil;
     }
     struct stat status;

@@ -259,15 +259,11 @@ static void note_partly_written(buffer* b, Lisp_Object filename)
 
 static void report_written_file(Lisp_Object filename, Lisp_Object visit, Lisp_Object visited)
 {
-    if (is_string(visit)) {
-        echo_message("Wrote %s", name_text(visited));
-        return;
-    }
-    Lisp_Object link = file_symlink_p(filename);
+    Lisp_Object link = is_string(visit) ? nil : file_symlink_p(filename);
     if (is_string(link))
         echo_message("Wrote %s (symlink to %s)", name_text(filename), name_text(link));
     else
-        echo_message("Wrote %s", name_text(filename));
+        echo_message("Wrote %s", name_text(visited));
 }
 
 // (write-region-internal START END FILENAME &optional APPEND VISIT LOCKNAME)
@@ -333,9 +329,9 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
         signal_writing_failed(filename, ESTALE);
     open_output(output, filename, append != nil, visiting, lock_name);
     errno = 0;
-    // If VISIT only suppresses the message, the file is usually temporary, and need not be forced to the disk.
-    bool forced = !auto_saving_in_progress && (visiting || visit == nil);
-    bool written = write_text(output, text) && output.finish(forced);
+    // A file that is written without a message is usually temporary, and need not be forced to the disk.
+    bool quiet = auto_saving_in_progress || (visit != nil && !visiting);
+    bool written = write_text(output, text) && output.finish(!quiet);
     int reason = errno;
     turn.close();
     unwind_to_depth(depth);
@@ -352,9 +348,7 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
             quit_check();
         signal_writing_failed(filename, reason);
     }
-    if (visit != nil && !visiting)
-        return nil;
-    if (!auto_saving_in_progress)
+    if (!quiet)
         report_written_file(filename, visit, visited);
     return nil;
 }

@@ -86,7 +86,7 @@ extern int mouse_highlight_priority;
 
 Lisp_Object extent_property_value(extent* e, Lisp_Object property, Lisp_Object default_value);
 Lisp_Object extent_property_list(extent* e);
-// Returns VALUE, or the value with which the debugger replaced it.
+// Returns VALUE. If VALUE causes an error, the user can replace it in the debugger: then returns the new value.
 Lisp_Object store_extent_property(extent* e, Lisp_Object property, Lisp_Object value);
 // Converts the VALUE of a face property to the form that extent_property_value returns, for comparisons.
 Lisp_Object property_filter_value(Lisp_Object property, Lisp_Object value);

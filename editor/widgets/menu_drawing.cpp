@@ -104,25 +104,23 @@ void free_menu_gcs(Widget w)
 struct separator_style {
     std::string_view name;
     int rows;
-    // plain: in the foreground colour. raised: the upper half in the top shadow's colour, the lower
-    // half in the bottom shadow's. lowered: the other way round.
-    enum { nothing, plain, raised, lowered } look;
+    menu_gc upper, lower; // for the two halves of a row; if they are equal, it is one pixel high
     bool dashed;
 };
 constexpr separator_style separator_styles[] = {
-    {"singleLine", 1, separator_style::plain, false},
-    {"doubleLine", 2, separator_style::plain, false},
-    {"singleDashedLine", 1, separator_style::plain, true},
-    {"doubleDashedLine", 2, separator_style::plain, true},
-    {"noLine", 1, separator_style::nothing, false},
-    {"shadowEtchedOut", 1, separator_style::raised, false},
-    {"shadowEtchedOutDash", 1, separator_style::raised, true},
-    {"shadowEtchedInDash", 1, separator_style::lowered, true},
-    {"shadowDoubleEtchedOut", 2, separator_style::raised, false},
-    {"shadowDoubleEtchedIn", 2, separator_style::lowered, false},
-    {"shadowDoubleEtchedOutDash", 2, separator_style::raised, true},
-    {"shadowDoubleEtchedInDash", 2, separator_style::lowered, true},
-    {"shadowEtchedIn", 1, separator_style::lowered, false}, // also for unknown names
+    {"singleLine", 1, foreground_gc, foreground_gc, false},
+    {"doubleLine", 2, foreground_gc, foreground_gc, false},
+    {"singleDashedLine", 1, foreground_gc, foreground_gc, true},
+    {"doubleDashedLine", 2, foreground_gc, foreground_gc, true},
+    {"noLine", 1, background_gc, background_gc, false},
+    {"shadowEtchedOut", 1, top_shadow_gc, bottom_shadow_gc, false},
+    {"shadowEtchedOutDash", 1, top_shadow_gc, bottom_shadow_gc, true},
+    {"shadowEtchedInDash", 1, bottom_shadow_gc, top_shadow_gc, true},
+    {"shadowDoubleEtchedOut", 2, top_shadow_gc, bottom_shadow_gc, false},
+    {"shadowDoubleEtchedIn", 2, bottom_shadow_gc, top_shadow_gc, false},
+    {"shadowDoubleEtchedOutDash", 2, top_shadow_gc, bottom_shadow_gc, true},
+    {"shadowDoubleEtchedInDash", 2, bottom_shadow_gc, top_shadow_gc, true},
+    {"shadowEtchedIn", 1, bottom_shadow_gc, top_shadow_gc, false}, // also for unknown names
 };
 
 static const separator_style& style_of(const wlib_value* item)
@@ -136,7 +134,7 @@ static const separator_style& style_of(const wlib_value* item)
 
 static int thickness_of(const separator_style& style, int shadow)
 {
-    return style.look >= separator_style::raised ? shadow : 1;
+    return style.upper == style.lower ? 1 : shadow;
 }
 
 // The rows of a double line have one pixel between them.
@@ -167,13 +165,8 @@ static void draw_separator(Widget w, Window window, const placed_item& placed)
         auto draw = [&](menu_gc gc, int first, int count) {
             draw_lines(w, window, state.gcs[gc], placed.area, y + first, count, style.dashed);
         };
-        bool raised = style.look == separator_style::raised;
-        if (style.look == separator_style::plain) {
-            draw(foreground_gc, 0, 1);
-        } else if (style.look != separator_style::nothing) {
-            draw(raised ? top_shadow_gc : bottom_shadow_gc, 0, upper);
-            draw(raised ? bottom_shadow_gc : top_shadow_gc, upper, thickness - upper);
-        }
+        draw(style.upper, 0, upper);
+        draw(style.lower, upper, thickness - upper);
     }
 }
 

@@ -79,8 +79,7 @@ static XtTranslations translations_of_parts()
 static Widget make_part(const char* name, WidgetClass part_class, Widget parent)
 {
     Widget part = XtCreateWidget(name, part_class, parent, nullptr, 0);
-    if (!XmIsSeparator(part) && !XmIsRowColumn(part))
-        XtOverrideTranslations(part, translations_of_parts());
+    XtOverrideTranslations(part, translations_of_parts());
     return part;
 }
 
@@ -201,7 +200,7 @@ static void attach_beside_icon(Widget part, Widget icon, Widget below)
 
 static Widget make_line(Widget form, Widget row)
 {
-    Widget line = make_part("", xmSeparatorWidgetClass, form);
+    Widget line = XtCreateWidget("", xmSeparatorWidgetClass, form, nullptr, 0);
     attach_bottom(line, gap, row);
     XtVaSetValues(line, XmNtopAttachment, XmATTACH_NONE, XmNleftAttachment, XmATTACH_FORM,
                   XmNleftOffset, 0, XmNrightAttachment, XmATTACH_FORM, XmNrightOffset, 0, nullptr);

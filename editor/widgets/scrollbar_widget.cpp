@@ -12,11 +12,6 @@ enum : unsigned char { vertical = 1, horizontal = 2 };
 
 enum class bar_action { none, drag, back, forward, page_back, page_forward };
 enum class bar_part { none, slider, first_arrow, second_arrow, before_slider, after_slider };
-enum class page_mode {
-    none,    // the place of a press decides what it does
-    forward, // a press on or beside the slider scrolls forward by a page
-    back
-};
 
 struct xzw_scrollbar_part {
     XtCallbackList value_changed, increment_callbacks, decrement_callbacks,
@@ -37,7 +32,6 @@ struct xzw_scrollbar_part {
     slider_place place;
     int last_drag;
     bar_action action;
-    page_mode paging;
     int saved_value;
     XtIntervalId timer; // 0: none
 };
@@ -383,23 +377,16 @@ static void grab_keyboard(Widget w, Time time)
     XtGrabKeyboard(w, False, GrabModeAsync, GrabModeAsync, time); // for the abort key
 }
 
-static bar_part part_for_press(Widget w, const XButtonEvent& event)
+static bool is_in_trough(bar_part part)
 {
-    bar_part part = part_at(w, event.x, event.y);
-    page_mode paging = bar_of(w).paging;
-    bool in_trough = part == bar_part::slider || part == bar_part::before_slider ||
-                     part == bar_part::after_slider;
-    if (!in_trough || paging == page_mode::none)
-        return part;
-    return paging == page_mode::forward ? bar_part::after_slider : bar_part::before_slider;
+    return part == bar_part::slider || part == bar_part::before_slider ||
+           part == bar_part::after_slider;
 }
 
-static void select_action(Widget w, XEvent* event, String*, Cardinal*)
+// Handle a press on PART.
+static void press(Widget w, XEvent* event, bar_part part)
 {
-    if (event->type != ButtonPress)
-        return;
-    bar_part part = part_for_press(w, event->xbutton);
-    if (part == bar_part::none)
+    if (event->type != ButtonPress || part == bar_part::none)
         return;
     xzw_scrollbar_part& bar = bar_of(w);
     bar.saved_value = bar.numbers.value;
@@ -441,19 +428,19 @@ static void select_action(Widget w, XEvent* event, String*, Cardinal*)
     report(w, reason, pixel, event);
 }
 
-static void page_action(Widget w, XEvent* event, page_mode mode)
+static void select_action(Widget w, XEvent* event, String*, Cardinal*)
 {
-    bar_of(w).paging = mode;
-    select_action(w, event, nullptr, nullptr);
-    bar_of(w).paging = page_mode::none;
+    press(w, event, part_at(w, event->xbutton.x, event->xbutton.y));
 }
 static void page_forward_action(Widget w, XEvent* event, String*, Cardinal*)
 {
-    page_action(w, event, page_mode::forward);
+    bar_part part = part_at(w, event->xbutton.x, event->xbutton.y);
+    press(w, event, is_in_trough(part) ? bar_part::after_slider : part);
 }
 static void page_back_action(Widget w, XEvent* event, String*, Cardinal*)
 {
-    page_action(w, event, page_mode::back);
+    bar_part part = part_at(w, event->xbutton.x, event->xbutton.y);
+    press(w, event, is_in_trough(part) ? bar_part::before_slider : part);
 }
 
 // Return false if the slider was already there.
@@ -490,8 +477,7 @@ static void jump_action(Widget w, XEvent* event, String*, Cardinal*)
         return;
     xzw_scrollbar_part& bar = bar_of(w);
     bar_part part = part_at(w, event->xbutton.x, event->xbutton.y);
-    if (part != bar_part::slider && part != bar_part::before_slider &&
-        part != bar_part::after_slider)
+    if (!is_in_trough(part))
         return;
     grab_keyboard(w, event->xbutton.time);
     int pixel = pointer_along(w, event), old_value = bar.numbers.value;
@@ -569,7 +555,6 @@ static void initialize(Widget request, Widget w, ArgList, Cardinal*)
     make_gcs(w);
     bar.place = {};
     bar.action = bar_action::none;
-    bar.paging = page_mode::none;
     bar.timer = 0;
     XtAddEventHandler(w, KeyPressMask, False, note_key, nullptr);
 }

@@ -6,10 +6,9 @@
 #include "widgets/motif_backend.hpp"
 #include "widgets/xzw_backend.hpp"
 
-#include <cctype>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
+#include <fnmatch.h>
 #include <string>
 #include <strings.h>
 #include <utility>
@@ -174,14 +173,10 @@ static void forget_widget(Widget widget, XtPointer closure, XtPointer)
 // radio buttons, or with "R" and the number of buttons on the right.
 bool wlib_dialog_type(const char* type_name)
 {
-    auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
-    auto lower = [&](int i) { return std::tolower((unsigned char)type_name[i]); };
-    if (!type_name[0] || !std::strchr("eilpq", lower(0)) || !is_digit(type_name[1]) ||
-        lower(2) != 'b')
-        return false;
-    const char* rest = type_name + 3;
-    return !*rest || (lower(3) == 't' && !rest[1]) ||
-           (lower(3) == 'r' && is_digit(rest[1]) && !rest[2]);
+    for (const char* pattern : {"[eilpq][0-9]b", "[eilpq][0-9]bt", "[eilpq][0-9]br[0-9]"})
+        if (fnmatch(pattern, type_name, FNM_CASEFOLD) == 0)
+            return true;
+    return false;
 }
 
 static Widget create(wlib_instance* instance)

@@ -12,7 +12,6 @@
 #include "x11/x_lost_display.hpp"
 
 #include <algorithm>
-#include <cstring>
 #include <poll.h>
 
 // ---- Backgrounds
@@ -188,10 +187,8 @@ static bool x_visible_bell(device* d)
     frame* f = device_selected_frame_or_error(d);
     Dimension width = 0, height = 0;
     XtVaGetValues(x_data(f)->shell, XtNwidth, &width, XtNheight, &height, nullptr);
-    XGCValues values;
-    std::memset(&values, 0xff, sizeof values);
+    XGCValues values = blank_gc_values();
     values.function = GXxor;
-    values.graphics_exposures = False;
     values.foreground = x_pixel_of_color(default_face_value(f, face_property::foreground)) ^
                         x_pixel_of_color(default_face_value(f, face_property::background));
     GC gc =

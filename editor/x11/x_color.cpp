@@ -111,12 +111,10 @@ bool x_alloc_closest_color(Display* display, Colormap colormap, XColor* color)
     for (size_t i = 0; i < cells.size(); ++i)
         cells[i].pixel = i;
     XQueryColors(display, colormap, cells.data(), int(cells.size()));
-    const XColor* best = nullptr;
+    const XColor* best = &cells[0];
     for (const XColor& cell : cells)
-        if (!best || distance(cell, *color) < distance(*best, *color))
+        if (distance(cell, *color) < distance(*best, *color))
             best = &cell;
-    if (!best)
-        return false;
     color->red = best->red;
     color->green = best->green;
     color->blue = best->blue;

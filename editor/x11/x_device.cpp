@@ -28,7 +28,6 @@
 #include "x11/x_selection.hpp"
 
 #include <csignal>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -202,11 +201,12 @@ static Display* open_display(const device* d)
         blocking_call() { begin_blocking_call(); }
         ~blocking_call() { end_blocking_call(); }
     };
-    std::optional<blocking_call> call(std::in_place); // ended even if the connection breaks
-    Display* display = XtOpenDisplay(x_application_context, as_string(d->connection).data, nullptr,
-                                     x_application_class(), options.data(),
-                                     Cardinal(options.size()), &argc, argv.data());
-    call.reset();
+    Display* display = [&] {
+        blocking_call call; // ended even if the connection breaks
+        return XtOpenDisplay(x_application_context, as_string(d->connection).data, nullptr,
+                             x_application_class(), options.data(), Cardinal(options.size()), &argc,
+                             argv.data());
+    }();
 
     Lisp_Object left = nil;
     for (int i = argc - 1; i >= 0 && x_initial_argv_list != nil; --i)
@@ -292,7 +292,6 @@ static void close_display(device* d)
         x_free_keyboard_mapping(d);
         x_close_input_method(d);
         x_end_connection(d);
-        data->display = nullptr;
     }
     checked_free(data);
     d->data = nullptr;

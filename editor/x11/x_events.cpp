@@ -32,11 +32,11 @@ static uint8_t other_modifiers(unsigned state, const x_keyboard& keyboard)
     return result;
 }
 
-// Caps Lock counts as Shift, but not for buttons or together with other modifiers.
-static uint8_t modifiers_of(unsigned* state, bool is_button, const x_keyboard& keyboard)
+// Caps Lock counts as Shift, but not for the mouse or together with other modifiers: then STATE loses it.
+static uint8_t modifiers_of(unsigned* state, bool is_mouse, const x_keyboard& keyboard)
 {
     uint8_t modifiers = other_modifiers(*state, keyboard);
-    if (modifiers || is_button)
+    if (modifiers || is_mouse)
         *state &= ~unsigned(LockMask);
     if (*state & (ShiftMask | LockMask))
         modifiers |= modifier_shift;
@@ -51,16 +51,16 @@ static bool is_letter(int c)
 
 // Whether the event keeps the Shift modifier. The modifier is dropped if Shift has changed the
 // keysym, for example from a to A.
-static bool shift_matters(const device* d, const XKeyEvent& key, unsigned state, Lisp_Object keysym)
+static bool shift_matters(const device* d, const XKeyEvent& key, Lisp_Object keysym)
 {
     const x_keyboard& keyboard = x_data(d)->keyboard;
-    if ((state & LockMask) && !(state & ShiftMask)) {
+    if ((key.state & LockMask) && !(key.state & ShiftMask)) {
         if (!is_integer(keysym))
             return false;
         if (!is_letter(unbox_int(keysym)) && keyboard.lock_keysym != XK_Shift_Lock)
             return false;
     }
-    int column = keyboard.mode_switch_mask & state ? 2 : 0;
+    int column = keyboard.mode_switch_mask & key.state ? 2 : 0;
     KeySym plain = x_keysym_of_key(d, KeyCode(key.keycode), column);
     KeySym shifted = x_keysym_of_key(d, KeyCode(key.keycode), column + 1);
     return plain == NoSymbol || shifted == NoSymbol || plain == shifted;
@@ -94,9 +94,7 @@ static void convert_letter(const device* d, const XKeyEvent& key, const std::str
 
 static bool convert_key(device* d, XKeyEvent& key, event* to)
 {
-    unsigned state = key.state;
-    uint8_t modifiers = modifiers_of(&state, false, x_data(d)->keyboard);
-    key.state = state; // modifiers_of may have removed Caps Lock
+    uint8_t modifiers = modifiers_of(&key.state, false, x_data(d)->keyboard);
     bool has_modifier = modifiers & ~modifier_shift;
     if (x_is_modifier_key(key) || x_key_begins_letter(d, &key, has_modifier))
         return false;
@@ -112,16 +110,15 @@ static bool convert_key(device* d, XKeyEvent& key, event* to)
     if (keysym == nil)
         return false;
     bool is_composed = key.keycode == 0;
-    if ((modifiers & modifier_shift) && (is_composed || !shift_matters(d, key, state, keysym)))
+    if ((modifiers & modifier_shift) && (is_composed || !shift_matters(d, key, keysym)))
         modifiers &= ~modifier_shift;
     fill_key(d, key, keysym, modifiers, keysym == in_sequence ? box_int(0) : in_sequence, to);
     return true;
 }
 
-static bool convert_button(device* d, const XButtonEvent& button, event* to)
+static bool convert_button(device* d, XButtonEvent button, event* to)
 {
-    unsigned state = button.state;
-    uint8_t modifiers = modifiers_of(&state, true, x_data(d)->keyboard);
+    uint8_t modifiers = modifiers_of(&button.state, true, x_data(d)->keyboard);
     frame* f = x_frame_of_window(d, button.window);
     if (!f)
         return false;
@@ -149,9 +146,7 @@ static bool convert_motion(device* d, XMotionEvent motion, event* to)
         motion.state = state;
     }
     x_data(d)->mouse_timestamp = motion.time;
-    uint8_t modifiers = other_modifiers(motion.state, x_data(d)->keyboard);
-    if (motion.state & ShiftMask)
-        modifiers |= modifier_shift;
+    uint8_t modifiers = modifiers_of(&motion.state, true, x_data(d)->keyboard);
     to->type_code = event_type_code::pointer_motion;
     to->channel = to_lisp(f);
     to->timestamp = uint32_t(motion.time);

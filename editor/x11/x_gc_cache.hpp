@@ -1,10 +1,19 @@
-// A cache of graphics contexts. It compares XGCValues byte by byte, so callers must fill them with
-// 0xff bytes before they set any field.
+// A cache of graphics contexts. It compares all bytes of XGCValues, so start with blank_gc_values().
 #pragma once
 
 #include "x11/x_headers.hpp"
 
+#include <cstring>
+
 struct gc_cache;
+
+inline XGCValues blank_gc_values()
+{
+    XGCValues values;
+    std::memset(&values, 0xff, sizeof values);
+    values.graphics_exposures = False;
+    return values;
+}
 
 gc_cache* gc_cache_new(Display* display, Drawable drawable);
 GC gc_cache_lookup(gc_cache* cache, const XGCValues& values, unsigned long mask);

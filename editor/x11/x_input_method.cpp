@@ -82,8 +82,6 @@ void x_close_input_method(device* d)
         XDestroyIC(data->input_context);
     if (data->input_method)
         XCloseIM(data->input_method);
-    data->input_context = nullptr;
-    data->input_method = nullptr;
 }
 
 bool x_key_begins_letter(const device* d, XKeyEvent* key, bool is_command)

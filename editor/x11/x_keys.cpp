@@ -318,8 +318,6 @@ static void read_keysym_map(device* d)
 {
     x_keyboard& keyboard = x_data(d)->keyboard;
     Display* display = x_display(d);
-    if (keyboard.keysym_map)
-        XFree(keyboard.keysym_map);
     int last;
     XDisplayKeycodes(display, &keyboard.minimum_keycode, &last);
     keyboard.keycode_count = last - keyboard.minimum_keycode + 1;
@@ -364,7 +362,6 @@ void x_rebuild_modifier_masks(device* d)
 
 void x_load_keyboard_mapping(device* d)
 {
-    x_data(d)->keyboard = {};
     x_rebuild_modifier_masks(d);
 }
 
@@ -415,9 +412,8 @@ static void tap_modifier(device* d, const XKeyEvent& key)
     for_each_keysym(d, KeyCode(key.keycode),
                     [&](KeySym keysym) { masks |= sticky_mask(x_data(d)->keyboard, keysym); });
     if (key.type == KeyPress) {
-        unsigned tapped_again = masks & sticky.add_mask;
-        sticky.add_mask &= ~tapped_again;
-        sticky.down_mask = (sticky.down_mask & ~tapped_again) | (masks & ~tapped_again);
+        sticky.down_mask |= masks & ~sticky.add_mask; // a second tap cancels the first
+        sticky.add_mask &= ~masks;
     } else {
         unsigned released = masks & sticky.down_mask;
         sticky.down_mask &= ~released;

@@ -246,18 +246,15 @@ static bool build_frame_menubar(frame* f, bool deep, bool is_new)
     bool visible = w->cached[window_value::menubar_visible_p] != nil;
     wlib_tree tree;
     if (description != nil)
-        convert_part_of_menubar(description,
-                                [&] { tree = menubar_items(f, description, deep || is_new); });
+        convert_part_of_menubar(description, [&] { tree = menubar_items(f, description, deep); });
     if (!tree || !tree->contents) { // no menus, or none that is to be shown
-        tree = menubar_items(f, blank_menubar, deep || is_new);
+        tree = menubar_items(f, blank_menubar, deep);
         visible = false;
     }
 
-    popup_data* data = menubar_data(f);
-    if (!data) {
+    if (!menubar_data(f))
         f->menubar_state = make_popup_data(next_widget_id());
-        data = menubar_data(f);
-    }
+    popup_data* data = menubar_data(f);
     x_frame_data* x = x_data(f);
     if (!x->menubar) {
         lisp_assert(is_new);
@@ -320,10 +317,7 @@ static Boolean dispatch_key_unless_menu_is_open(XEvent* event)
 
 void x_let_keys_close_menus(Display* display)
 {
-    XtEventDispatchProc old =
-        XtSetEventDispatcher(display, KeyPress, dispatch_key_unless_menu_is_open);
-    if (old != dispatch_key_unless_menu_is_open)
-        dispatch_key = old;
+    dispatch_key = XtSetEventDispatcher(display, KeyPress, dispatch_key_unless_menu_is_open);
 }
 
 static void run_activate_menubar_hook()

@@ -11,7 +11,6 @@
 #include "x11/x_letters.hpp"
 
 #include <algorithm>
-#include <cstring>
 
 // ---- Graphics contexts
 
@@ -52,9 +51,7 @@ const image_instance* x_background_pixmap(Lisp_Object instance)
 
 GC x_get_gc(const device* d, const x_gc_request& request)
 {
-    XGCValues values;
-    std::memset(&values, 0xff, sizeof values);
-    values.graphics_exposures = False;
+    XGCValues values = blank_gc_values();
     values.clip_mask = None;
     values.clip_x_origin = values.clip_y_origin = 0;
     values.fill_style = FillSolid;
@@ -188,9 +185,8 @@ public:
     }
     ~scoped_clip()
     {
-        if (!on)
-            return;
-        XSetClipMask(display, gc, None);
+        if (on)
+            XSetClipMask(display, gc, None);
     }
     scoped_clip(const scoped_clip&) = delete;
     scoped_clip& operator=(const scoped_clip&) = delete;

@@ -11,17 +11,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
-
-// The cache of graphics contexts compares all bytes of the values. So fields that are not set must
-// always contain the same bytes.
-static XGCValues blank_gc_values()
-{
-    XGCValues values;
-    std::memset(&values, 0xff, sizeof values);
-    values.graphics_exposures = False;
-    return values;
-}
 
 static GC gc_with_pixels(const frame* f, unsigned long foreground, unsigned long background)
 {

@@ -22,29 +22,6 @@
 
 // ---- Atoms. nil means `PRIMARY', and t `SECONDARY'.
 
-static void give_events_of_partners_to_editor(Display* display);
-
-void x_init_selection_atoms(device* d)
-{
-    Display* display = x_display(d);
-    x_selection_atoms& atoms = x_data(d)->selection;
-    const x_named_atom table[] = {
-        {"CLIPBOARD", atoms.CLIPBOARD},
-        {"TIMESTAMP", atoms.TIMESTAMP},
-        {"TEXT", atoms.TEXT},
-        {"DELETE", atoms.DELETE},
-        {"MULTIPLE", atoms.MULTIPLE},
-        {"INCR", atoms.INCR},
-        {"TARGETS", atoms.TARGETS},
-        {"NULL", atoms.NULL_},
-        {"ATOM_PAIR", atoms.ATOM_PAIR},
-        {"COMPOUND_TEXT", atoms.COMPOUND_TEXT},
-        {"_QUILL_TMP_", atoms.QUILL_TMP},
-    };
-    x_intern_atoms(display, table);
-    give_events_of_partners_to_editor(display);
-}
-
 Atom lisp_symbol_to_atom(const device* d, Lisp_Object symbol, bool only_if_exists)
 {
     if (symbol == nil)
@@ -399,15 +376,6 @@ static Boolean dispatch_event_of_partner(XEvent* event)
     return dispatch_known_event(event);
 }
 
-static void give_events_of_partners_to_editor(Display* display)
-{
-    for (int type : {PropertyNotify, DestroyNotify}) {
-        XtEventDispatchProc old = XtSetEventDispatcher(display, type, dispatch_event_of_partner);
-        if (old != dispatch_event_of_partner)
-            dispatch_known_event = old;
-    }
-}
-
 // ---- Reading a selection
 
 // The owner sends the next piece when the previous one is deleted, and an empty piece at the end.
@@ -445,4 +413,28 @@ Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window windo
         signal_error_with_two_objects(refused, target,
                                       atom_to_lisp_symbol(d, x_data(d)->selection.INCR));
     signal_error_with_object(refused, target);
+}
+
+// ---- Start-up
+
+void x_init_selection_atoms(device* d)
+{
+    Display* display = x_display(d);
+    x_selection_atoms& atoms = x_data(d)->selection;
+    const x_named_atom table[] = {
+        {"CLIPBOARD", atoms.CLIPBOARD},
+        {"TIMESTAMP", atoms.TIMESTAMP},
+        {"TEXT", atoms.TEXT},
+        {"DELETE", atoms.DELETE},
+        {"MULTIPLE", atoms.MULTIPLE},
+        {"INCR", atoms.INCR},
+        {"TARGETS", atoms.TARGETS},
+        {"NULL", atoms.NULL_},
+        {"ATOM_PAIR", atoms.ATOM_PAIR},
+        {"COMPOUND_TEXT", atoms.COMPOUND_TEXT},
+        {"_QUILL_TMP_", atoms.QUILL_TMP},
+    };
+    x_intern_atoms(display, table);
+    for (int type : {PropertyNotify, DestroyNotify})
+        dispatch_known_event = XtSetEventDispatcher(display, type, dispatch_event_of_partner);
 }

@@ -190,33 +190,30 @@ static bool x_frame_iconified_p(frame* f)
     return !state.empty() && state.size() <= 2 && state[0] == IconicState;
 }
 
-static void restack(const frame* f, unsigned mask, XWindowChanges changes)
+static void restack(const frame* f, int mode, Window sibling = None)
 {
     Display* display = x_display(f);
+    XWindowChanges changes{};
+    changes.sibling = sibling;
+    changes.stack_mode = mode;
+    unsigned mask = sibling ? CWSibling | CWStackMode : CWStackMode;
     if (!XReconfigureWMWindow(display, shell_window(f), DefaultScreen(display), mask, &changes))
         signal_window_manager_failure();
 }
 
 static void x_frame_raise(frame* f)
 {
-    XWindowChanges changes{};
     Widget popup = wlib_raise_popups(x_display(f)); // menus and dialogs stay in front
-    if (popup && XtIsRealized(popup)) {
-        changes.sibling = XtWindow(popup);
-        changes.stack_mode = Below;
-        restack(f, CWSibling | CWStackMode, changes);
-    } else {
-        changes.stack_mode = Above;
-        restack(f, CWStackMode, changes);
-    }
+    if (popup && XtIsRealized(popup))
+        restack(f, Below, XtWindow(popup));
+    else
+        restack(f, Above);
 }
 
 static void x_frame_lower(frame* f)
 {
-    XWindowChanges changes{};
-    changes.stack_mode = Below;
     if (f->visibility != 0)
-        restack(f, CWStackMode, changes);
+        restack(f, Below);
 }
 
 // ---- Visibility
@@ -264,7 +261,6 @@ static void x_frame_focus(frame* f)
         if (focus != PointerRoot)
             XSetInputFocus(display, shell_window(f), RevertToParent,
                            x_data(device_of(f))->mouse_timestamp);
-        XFlush(display);
     }
     XUngrabServer(display);
     XFlush(display);
