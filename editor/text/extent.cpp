@@ -170,8 +170,7 @@ static int position_at(const extent* e, int index)
 {
     lisp_assert(!extent_destroyed_p(e));
     lisp_assert(!extent_detached_p(e));
-    return is_string(e->object) ? index
-                                : memory_index_to_position(as<buffer>(e->object)->text, index);
+    return memory_index_to_position(e->object, index);
 }
 int extent_start_pos(const extent* e)
 {
@@ -195,8 +194,7 @@ static void attach_at_indices(extent* e, int start_index, int end_index)
 
 static int index_at(const extent* e, int position)
 {
-    return is_string(e->object) ? position
-                                : position_to_memory_index(as<buffer>(e->object)->text, position);
+    return position_to_memory_index(e->object, position);
 }
 
 void attach_extent(extent* e, int start, int end)

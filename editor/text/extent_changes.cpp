@@ -67,8 +67,7 @@ void settle_extents_after_deletion(Lisp_Object object, int from, int to, int gap
 {
     int last = to + gap_size;
     auto settled = [=](int index) { return from < index && index <= last ? from : index; };
-    // Keep these flags: they make map_extents also move extent_info::stack to FROM. Otherwise, the stack's place could
-    // remain inside the deleted text.
+    // With these flags, map_extents also moves extent_info::stack to FROM, out of the deleted text.
     map_extents(object, from, to,
                 map_all_extents_closed | map_start_or_end_in_region | map_end_closed,
                 [=](extent* e) {

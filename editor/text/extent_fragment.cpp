@@ -132,9 +132,7 @@ int update_extent_fragment(window* w, extent_span_view* view, int position)
     view->end = extent_next_change(view->object, position, false);
 
     if (extent_info* info = object_extent_info(view->object)) {
-        int place = is_string(view->object)
-                        ? position
-                        : position_to_memory_index(as<buffer>(view->object)->text, position);
+        int place = position_to_memory_index(view->object, position);
         const extent_order_list& here = extent_stack_move(*info, place);
         for (int i = 0; i < here.size(); ++i) {
             const extent *e = here.start_order[i], *ending = here.end_order[i];

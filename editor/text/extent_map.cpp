@@ -14,12 +14,6 @@
 #include <algorithm>
 #include <utility>
 
-static int memory_index(Lisp_Object object, int position)
-{
-    return is_string(object) ? position
-                             : position_to_memory_index(as<buffer>(object)->text, position);
-}
-
 // ---- Flags
 
 static constinit struct {
@@ -148,7 +142,8 @@ static bool is_in_region(const extent* e, int from, int to, int flags)
 
 bool extent_in_region_test(const extent* e, int from, int to, int flags)
 {
-    return is_in_region(e, memory_index(e->object, from), memory_index(e->object, to), flags);
+    return is_in_region(e, position_to_memory_index(e->object, from),
+                        position_to_memory_index(e->object, to), flags);
 }
 
 // ---- The walk
@@ -233,8 +228,8 @@ void map_extents_engine(Lisp_Object object, int from, int to, int flags, const e
     if (!info || info->extents.size() == 0)
         return;
     gc_protect guard(object);
-    extent_walk walk(info, memory_index(object, from), memory_index(object, to),
-                     flags & map_end_closed);
+    extent_walk walk(info, position_to_memory_index(object, from),
+                     position_to_memory_index(object, to), flags & map_end_closed);
     extent_visitor visitor{
         object, flags, after ? after->start : -1, after ? after->end : -1, walk, function, data};
     int start = walk.start;
@@ -257,26 +252,21 @@ void map_extents_engine(Lisp_Object object, int from, int to, int flags, const e
 
 // ---- Positions where extents start or end
 
-static int position_of(Lisp_Object object, int index)
-{
-    return is_string(object) ? index : memory_index_to_position(as<buffer>(object)->text, index);
-}
-
 int extent_next_change(Lisp_Object object, int position, bool absolute)
 {
     int limit = absolute ? text_absolute_end(object) : text_end(object);
     extent_info* info = object_extent_info(object);
     if (!info || info->extents.size() == 0)
         return limit;
-    int index = memory_index(object, position);
+    int index = position_to_memory_index(object, position);
     const extent_order& covering = extent_stack_move(*info, index).end_order;
     const extent_order& all = info->extents.start_order;
     int start = all.first_where([=](const extent& e) { return e.start > index; });
     int end = covering.first_where([=](const extent& e) { return e.end > index; });
     if (start < all.size())
-        limit = std::min(limit, position_of(object, all[start]->start));
+        limit = std::min(limit, memory_index_to_position(object, all[start]->start));
     if (end < covering.size())
-        limit = std::min(limit, position_of(object, covering[end]->end));
+        limit = std::min(limit, memory_index_to_position(object, covering[end]->end));
     return limit;
 }
 
@@ -286,15 +276,15 @@ int extent_previous_change(Lisp_Object object, int position, bool absolute)
     extent_info* info = object_extent_info(object);
     if (!info || info->extents.size() == 0)
         return limit;
-    int index = memory_index(object, position);
+    int index = position_to_memory_index(object, position);
     const extent_order& covering = extent_stack_move(*info, index).start_order;
     const extent_order& all = info->extents.end_order;
     int end = all.first_where([=](const extent& e) { return e.end >= index; });
     int start = covering.first_where([=](const extent& e) { return e.start >= index; });
     if (end > 0)
-        limit = std::max(limit, position_of(object, all[end - 1]->end));
+        limit = std::max(limit, memory_index_to_position(object, all[end - 1]->end));
     if (start > 0)
-        limit = std::max(limit, position_of(object, covering[start - 1]->start));
+        limit = std::max(limit, memory_index_to_position(object, covering[start - 1]->start));
     return limit;
 }
 

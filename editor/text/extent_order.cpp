@@ -34,15 +34,12 @@ const extent_order::block& extent_order::block_of(int i) const
     return blocks[recent];
 }
 
-// This function and the next one may pass thousands of extents with the same range before they find E. So they
-// compare only the pointers, and don't read the extents.
 int extent_order::index_from(int i, const extent* e) const
 {
-    const low_ptr<extent> wanted(const_cast<extent*>(e));
     while (i < size()) {
         const block& b = block_of(i);
         for (int k = i - b.first; k < b.count; ++k)
-            if (b.extents[k].raw() == wanted.raw())
+            if (b.extents[k] == e)
                 return b.first + k;
         i = b.first + b.count;
     }
@@ -51,11 +48,10 @@ int extent_order::index_from(int i, const extent* e) const
 
 int extent_order::index_before(int i, const extent* e) const
 {
-    const low_ptr<extent> wanted(const_cast<extent*>(e));
     while (i > 0) {
         const block& b = block_of(i - 1);
         for (int k = i - b.first - 1; k >= 0; --k)
-            if (b.extents[k].raw() == wanted.raw())
+            if (b.extents[k] == e)
                 return b.first + k;
         i = b.first;
     }
@@ -100,14 +96,14 @@ void extent_order::remove_block(int place)
     move(blocks + place, blocks + place + 1, block_count - place);
 }
 
-void extent_order::split(int place)
+void extent_order::split(int place, int kept)
 {
     add_block(place + 1, spare, full_capacity);
     spare = nullptr;
     block &lower = blocks[place], &upper = blocks[place + 1];
-    upper.count = lower.count / 2;
-    lower.count -= upper.count;
-    move(upper.extents, lower.extents + lower.count, upper.count);
+    upper.count = lower.count - kept;
+    lower.count = kept;
+    move(upper.extents, lower.extents + kept, upper.count);
     lower.last_ending = nullptr;
     renumber(place + 1);
 }
@@ -143,21 +139,12 @@ void extent_order::make_room()
 void extent_order::insert(int i, extent* e)
 {
     make_room();
-    bool is_last = i == size();
-    if (!is_last)
-        block_of(i);
-    int place = is_last ? block_count - 1 : recent;
+    block_of(std::max(i - 1, 0));
+    int place = recent;
     if (blocks[place].count == full_capacity) {
-        if (is_last) {
-            // Most extents are added at the end. So start a new block and leave this one full: if it were split, it
-            // would stay half empty.
-            add_block(place + 1, spare, full_capacity);
-            spare = nullptr;
-            renumber(++place);
-        } else {
-            split(place);
-            place += i > blocks[place + 1].first;
-        }
+        // Most extents are added at the end. There, the full block stays full.
+        split(place, i == size() ? full_capacity : full_capacity / 2);
+        place += i >= blocks[place + 1].first;
     }
     block& b = blocks[place];
     int index = i - b.first;

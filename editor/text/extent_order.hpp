@@ -23,7 +23,7 @@ class extent_order {
     void renumber(int from);
     void add_block(int place, low_ptr<extent>* extents, int capacity);
     void remove_block(int place);
-    void split(int place);
+    void split(int place, int kept); // moves all but the first KEPT extents into a new block
     void join_with_next(int place);
 
 public:

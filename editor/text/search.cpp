@@ -222,12 +222,6 @@ struct buffer_search {
     }
 };
 
-static int search_for_text(const buffer_search& s, std::span<const unsigned char> text)
-{
-    return search_buffer_for_text(s.b, text, s.position, s.bound, s.forward, s.count,
-                                  s.translate());
-}
-
 static int search_for_regexp(const buffer_search& s, Lisp_Object regexp, match_choice choice)
 {
     int position = s.position;
@@ -328,7 +322,8 @@ static int run_search(const buffer_search& s, Lisp_Object string, search_kind ki
     std::span<const unsigned char> text = text_of(string);
     bool is_text = kind == search_kind::text;
     if ((is_text || is_plain_text(text)) && !needs_regexp(text))
-        return search_for_text(s, is_text ? text : without_backslashes(text));
+        return search_buffer_for_text(s.b, is_text ? text : without_backslashes(text), s.position,
+                                      s.bound, s.forward, s.count, s.translate());
     gc_protect guard(string);
     if (is_text)
         string = quoted(string);

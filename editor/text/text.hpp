@@ -47,6 +47,16 @@ inline int memory_index_to_position(const buffer_text_store* text, int index)
 {
     return index <= text->gap_start ? index : index - text->gap_size;
 }
+// The same for a buffer or a string, which has no gap.
+inline int position_to_memory_index(Lisp_Object object, int position)
+{
+    return is_string(object) ? position
+                             : position_to_memory_index(as<buffer>(object)->text, position);
+}
+inline int memory_index_to_position(Lisp_Object object, int index)
+{
+    return is_string(object) ? index : memory_index_to_position(as<buffer>(object)->text, index);
+}
 // The new value of INDEX after the text between the memory indices FROM and TO has moved by AMOUNT.
 int adjust_memory_index(int index, int from, int to, int amount);
 
