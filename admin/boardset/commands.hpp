@@ -20,8 +20,9 @@ struct command {
     int fewest, most;       // number of arguments
     int message;            // catalogue number of the text that starts each error
     const char* start_text; // used without a catalogue; nullptr: "the ... command has failed"
-    int (*work)(const word_list& arguments); // returns 0 or a failure; nullptr: the command quits
-    const char* failure;                     // appended to the errors of work()
+    // Returns 0 on success. Commands that end the program, such as "quit", have nullptr here.
+    int (*work)(const word_list& arguments);
+    const char* failure; // appended to the errors of work()
     const char* usage;
     const char* help;
 };

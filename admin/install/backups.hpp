@@ -5,8 +5,8 @@
 
 enum class backup_kind { none, simple, numbered_if_existing, numbered };
 
-// Returns the kind that a word such as "numbered" or its abbreviation names. Ends the program if
-// the word is unknown or ambiguous.
+// The word may be abbreviated: "num" means "numbered". Ends the program if the word is unknown or
+// ambiguous.
 backup_kind backup_kind_from_word(const std::string& word);
 
 struct backup_name {

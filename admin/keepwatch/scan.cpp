@@ -160,10 +160,10 @@ bool copy_proc_chain()
         warn("active proc chain ptr error; addr=%#x, val=%#x\n", Pract, next);
         return false;
     }
-    // If the chain changes while it is read, it can seem endless.
+    // The limit ends circular chains.
     const std::size_t longest_chain = 16 * (static_cast<std::size_t>(Var.processes) + 32);
     kernel::proc process;
-    for (std::size_t seen = 0; next && (running_system || seen < longest_chain); seen++) {
+    for (std::size_t seen = 0; next && seen < longest_chain; seen++) {
         if (!read_record(next, process))
             break;
         next = process.next;
@@ -174,7 +174,8 @@ bool copy_proc_chain()
         with_memory([&] { P.push_back(process); }, "can't realloc %d proc table entries (%d)\n",
                     static_cast<int>(P.size() + 32), static_cast<int>(sizeof process));
     }
-    // Saved memory has at least three processes. A running container can have fewer.
+    // Every system has at least three processes. If a memory file seems to have fewer, it was not
+    // read correctly. But keepwatch can run in a container, and see only one or two.
     return running_system || P.size() >= 3;
 }
 

@@ -1,8 +1,8 @@
-// At each sample time, the filter takes 32 inputs x[k] and makes 32 outputs, the PCM samples.
-// It first computes 64 values from the inputs:
+// The filter works in steps. Each step takes 32 inputs x[k] and makes 32 PCM samples, output[j]. It
+// first computes 64 values from the inputs:
 //     v[i] = sum over k of cos((16 + i)(2k + 1) pi / 64) x[k]
-// An output is a sum over the last 16 sample times. Here w is the window, v' is the v of one sample
-// time ago, v'' that of two sample times ago, and so on:
+// Each PCM sample is a sum over 16 steps: this one and the 15 before it. Here w is the window, v'
+// is the v of the previous step, v'' that of the step before, and so on:
 //     output[j] = w[j] v[j] + w[32 + j] v'[32 + j]
 //               + w[64 + j] v''[j] + w[96 + j] v'''[32 + j] + ...
 //
@@ -21,19 +21,19 @@
 #include <cstring>
 #include <numbers>
 
-// The values of four successive sample times.
+// The values of four successive steps.
 using four = float __attribute__((vector_size(16)));
 
-static four load(const float* times)
+static four load(const float* from)
 {
     four result;
-    std::memcpy(&result, times, sizeof result);
+    std::memcpy(&result, from, sizeof result);
     return result;
 }
 
-static void store(float* times, four values)
+static void store(float* to, four values)
 {
-    std::memcpy(times, &values, sizeof values);
+    std::memcpy(to, &values, sizeof values);
 }
 
 constexpr int window_half[257] = {
@@ -91,13 +91,13 @@ template <int n> static inline void transform(four* x)
 
 void PolySynth::transform_inputs()
 {
-    for (int time = 0; time < row_length; time += 4) {
+    for (int step = 0; step < row_length; step += 4) {
         four d[32];
         for (int k = 0; k < 32; ++k)
-            d[k] = load(inputs[k] + time);
+            d[k] = load(inputs[k] + step);
         transform<32>(d);
         for (int k = 0; k < 32; ++k)
-            store(transformed[k] + past + time, d[k]);
+            store(transformed[k] + past + step, d[k]);
     }
     std::memset(inputs, 0, sizeof inputs);
 }
@@ -109,16 +109,16 @@ void PolySynth::window_out(float (&output)[32][row_length]) const
         const float *even = transformed[(16 + j) % 32] + past, *odd = transformed[16 - j] + past;
         const int mirrored = (32 - j) % 32;
         const float *factors = window.factors[j], *mirrored_factors = window.factors[mirrored];
-        for (int time = 0; time < row_length; time += 4) {
+        for (int step = 0; step < row_length; step += 4) {
             four sum{}, mirrored_sum{};
             for (int age = 0; age < 16; ++age) {
-                const four d = load((age % 2 ? odd : even) + time - age);
+                const four d = load((age % 2 ? odd : even) + step - age);
                 sum += d * factors[age];
                 mirrored_sum += d * mirrored_factors[age];
             }
-            store(output[j] + time, sum);
+            store(output[j] + step, sum);
             if (mirrored != j)
-                store(output[mirrored] + time, mirrored_sum);
+                store(output[mirrored] + step, mirrored_sum);
         }
     }
 }
@@ -132,9 +132,9 @@ void PolySynth::make_pcm(PcmSink& sink)
         std::memmove(row, row + row_length, past * sizeof(float)); // the ranges overlap
 
     std::int16_t* next = sink.room(channel, 32 * row_length);
-    for (int time = 0; time < row_length; ++time)
+    for (int step = 0; step < row_length; ++step)
         for (int j = 0; j < 32; ++j) {
-            *next = clip(output[j][time]);
+            *next = clip(output[j][step]);
             next += sink.channel_count();
         }
     written += 32 * row_length;

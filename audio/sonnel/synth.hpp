@@ -15,8 +15,8 @@ public:
 
     void put_samples(int subband, const float (&samples)[row_length], float factor)
     {
-        for (int time = 0; time < row_length; ++time)
-            inputs[subband][time] = samples[time] * factor;
+        for (int step = 0; step < row_length; ++step)
+            inputs[subband][step] = samples[step] * factor;
     }
 
     // Writes 384 samples to the sink. Subbands without new values since the last call are silent.

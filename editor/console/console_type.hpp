@@ -93,8 +93,8 @@ struct console_type_ops {
     void (*frame_set_icon_op)(frame* f) = nullptr;
     void (*frame_popup_menu_op)(Lisp_Object menu, Lisp_Object event) = nullptr;
     Lisp_Object (*frame_parent_op)(frame* f) = nullptr;
-    // INSTANCE is the new value of PROPERTY (`foreground', `background' or `font') for the default face, which
-    // the frame shows where it has no text.
+    // Tells the window system about a change of the default face: PROPERTY (`foreground', `background' or
+    // `font') is now INSTANCE.
     void (*frame_default_face_op)(frame* f, Lisp_Object property, Lisp_Object instance) = nullptr;
 
     // ---- Drawing; required, except first_letter_op

@@ -42,10 +42,11 @@ struct event {
         struct {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
-            // What to do with the event after a prefix key, or if Latin letters are wanted:
-            // - 0: keep `keysym'.
-            // - a Latin letter: put it in `keysym'. The key types a letter of another script; this is its Latin letter.
-            // - nil: drop the event. The key has no Latin letter, or more bytes of the same letter follow.
+            // Replaces `keysym' after a prefix key: C-x and then the Russian letter on the F key mean C-x f.
+            // If `x-latin-letters-wanted' is set, it replaces `keysym' everywhere.
+            // - 0: `keysym' stays.
+            // - nil: the event is dropped. The key has no Latin letter, or a later event has it: each byte of a
+            //   Russian letter is an event, and only the last one has the Latin letter.
             Lisp_Object in_sequence;
         } key;
         struct {
@@ -121,7 +122,6 @@ void format_event_description(char* buffer, const event* e, bool brief); // BUFF
 
 // ---- Mouse events
 
-// These are also Lisp functions. They return what a mouse event is over.
 Lisp_Object event_window(Lisp_Object event);
 Lisp_Object event_point(Lisp_Object event);
 Lisp_Object event_glyph_extent(Lisp_Object event);

@@ -362,7 +362,7 @@ static Lisp_Object position_in_glyph(Lisp_Object event, int pixel_location::*coo
 }
 
 // (event-glyph-x-pixel EVENT)
-// Return the column of pixels of the mouse event EVENT within the glyph that it is over.
+// Return how many pixels the mouse event EVENT is from the left edge of the glyph that it is over.
 // Return nil if it is not over the glyph of an extent.
 static Lisp_Object event_glyph_x_pixel(Lisp_Object event)
 {
@@ -370,7 +370,7 @@ static Lisp_Object event_glyph_x_pixel(Lisp_Object event)
 }
 
 // (event-glyph-y-pixel EVENT)
-// Return the row of pixels of the mouse event EVENT within the glyph that it is over.
+// Return how many pixels the mouse event EVENT is from the top edge of the glyph that it is over.
 // Return nil if it is not over the glyph of an extent.
 static Lisp_Object event_glyph_y_pixel(Lisp_Object event)
 {

@@ -210,9 +210,7 @@ static bool is_beginning(const lisp_vector& part, const lisp_vector& whole)
     return true;
 }
 
-// Whether ALL already lists MAP for a beginning of KEYS. Without this check, a keymap that contains itself would be
-// listed again and again.
-static bool leads_back(Lisp_Object map, Lisp_Object keys, Lisp_Object all)
+static bool beginning_leads_to(Lisp_Object map, Lisp_Object keys, Lisp_Object all)
 {
     for (; is_cons(all); all = cdr_of(all))
         if (cdr_of(car_of(all)) == map &&
@@ -238,7 +236,8 @@ static void add_prefixes(keymap* map, int modifiers, Lisp_Object prefix, Lisp_Ob
             continue;
         }
         Lisp_Object keys = with_element(prefix, key_to_lisp({key, modifiers}, true));
-        if (leads_back(inner, keys, all))
+        // If C-x a leads back to the keymap of C-x, leave it out. Otherwise C-x a a and so on would follow.
+        if (beginning_leads_to(inner, keys, all))
             continue;
         cdr_of(*last) = list_of_one(cons(keys, inner));
         *last = cdr_of(*last);

@@ -185,7 +185,8 @@ static Lisp_Object new_timeout(Lisp_Object seconds, Lisp_Object function, Lisp_O
 
 // (add-timeout SECS FUNCTION OBJECT &optional RESIGNAL)
 // Call FUNCTION with OBJECT after SECS seconds.
-// If the editor is busy then, the call is delayed until it waits again.
+// If Lisp code is running then, FUNCTION is called when that code ends or waits,
+// as in `sit-for'.
 // SECS may be a float. With RESIGNAL, repeat the call every RESIGNAL seconds, until it fails.
 // Return an id for `disable-timeout'.
 static Lisp_Object add_timeout(Lisp_Object seconds, Lisp_Object function, Lisp_Object object,

@@ -1,5 +1,4 @@
-// Bit vectors as records: printing, comparing, hashing. The unused bits of the last word are always 0, so
-// whole words can be compared.
+// Printing, comparing and hashing bit vectors.
 
 #include "core/hash_tables.hpp"
 #include "core/object.hpp"
@@ -27,6 +26,7 @@ static void bit_vector_print(Lisp_Object x, Lisp_Object target, bool)
     print_bytes(text.data(), int(text.size()), target);
 }
 
+// Compares whole words: the unused bits of the last word are always 0.
 static bool bit_vector_equal(Lisp_Object a, Lisp_Object b, int)
 {
     const lisp_bit_vector *x = as<lisp_bit_vector>(a), *y = as<lisp_bit_vector>(b);

@@ -1,12 +1,13 @@
 // The program's heap. Its `malloc' and related functions serve shared libraries too.
 //
-// Blocks lie in the arena, a range of addresses after the program's data. All are below 2^28, as the
-// addresses of Lisp objects must be. A dump writes the arena to the new program file.
+// The arena is a range of addresses after the program's data. All are below 2^28, as the addresses
+// of Lisp objects must be. A dump writes the arena to the new program file. `malloc' allocates in the
+// arena too, except large blocks if `large_blocks_outside' is set.
 #pragma once
 
 #include <cstddef>
 
-// Allocates a block in the arena, whatever its size; null if the arena is full. Do not
+// Allocates a block in the arena, even a large one. Returns null if the arena is full. Do not
 // `realloc' the block: that can move it out of the arena.
 void* arena_malloc(size_t size);
 
@@ -24,7 +25,7 @@ void heap_free(void* block);
 // The end of the used part of the arena.
 char* current_break();
 
-// Must be the first call in every run, dumped or not.
+// Call this first at every start, also when the program starts from a dump.
 void startup_heap();
 
 // Whether `malloc' places blocks of 1 MB and more outside the arena. The program that makes a dump

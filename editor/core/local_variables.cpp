@@ -225,13 +225,8 @@ Lisp_Object make_local_variable(Lisp_Object symbol)
 
 static void forget_binding(Lisp_Object symbol, symbol_value_buffer_local& local, buffer* b)
 {
-    if (local.current_buffer != to_lisp(b))
-        return;
-    // The binding is discarded, so its value is not written back.
-    if (local.current_alist_element == nil)
-        local.default_value = cached_value(local);
-    local.current_buffer = local.current_alist_element = nil;
-    store_cached(symbol, local, local.default_value);
+    if (local.current_buffer == to_lisp(b))
+        load(symbol, local, nullptr, nil);
 }
 
 // (kill-local-variable VARIABLE)

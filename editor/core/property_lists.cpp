@@ -398,12 +398,12 @@ constinit primitive property_list_primitives[] = {
     // Return the value of PROPERTY in PLIST, or DEFAULT if there is none.
     {"plist-get", plist_get<false>, required(2)},
     // (plist-put PLIST PROPERTY VALUE)
-    // Set PROPERTY to VALUE in PLIST, which is changed.
-    // Return the new list.
+    // Set PROPERTY to VALUE in PLIST, and return the resulting list.
+    // If PLIST has PROPERTY, PLIST itself is changed. If not, PROPERTY and VALUE are added in front of it.
     {"plist-put", plist_put<false>},
     // (plist-remprop PLIST PROPERTY)
-    // Remove PROPERTY from PLIST, which is changed.
-    // Return the new list.
+    // Remove PROPERTY from PLIST, and return the resulting list.
+    // PLIST itself is changed, unless PROPERTY is the first in it.
     {"plist-remprop", plist_remprop<false>},
     // (plist-member PLIST PROPERTY)
     // Return t if PLIST has PROPERTY.
@@ -414,7 +414,7 @@ constinit primitive property_list_primitives[] = {
     // Remove repeated properties from PLIST, which is changed; the first of each stays.
     // If NIL-MEANS-NOT-PRESENT is non-nil, begin by removing properties from the start of PLIST
     // until one has a non-nil value.
-    // Return the new list.
+    // Return the resulting list.
     {"canonicalize-plist", canonicalize<false>, required(1)},
     // (lax-plist-get PLIST PROPERTY &optional DEFAULT)
     // Like `plist-get', but properties are compared with `equal'.

@@ -4,7 +4,7 @@
 #include "core/object.hpp"
 
 extern Lisp_Object standard_obarray;
-extern Lisp_Object obarray; // the value of the Lisp variable
+extern Lisp_Object obarray; // the value of the Lisp variable `obarray'
 
 uint32_t obarray_hash(const char* name, int length);
 // Returns the symbol named NAME, or if there is none, the index of the name's bucket as an integer.

@@ -554,27 +554,28 @@ static Lisp_Object set_symbol_value_handler(Lisp_Object symbol, Lisp_Object type
 
 // (defvaralias VARIABLE ALIAS)
 // Make VARIABLE another name for the variable ALIAS.
+// For example, after (defvaralias 'a 'b), setting `a' sets `b'.
 // If ALIAS is nil, make VARIABLE a separate variable again.
-static Lisp_Object defvaralias(Lisp_Object variable, Lisp_Object alias)
+static Lisp_Object defvaralias(Lisp_Object variable, Lisp_Object aliasee)
 {
     check_symbol(variable);
     check_not_constant(variable, unbound_marker, t);
     Lisp_Object& cell = as_symbol(variable).value;
-    if (alias == nil) {
+    if (aliasee == nil) {
         if (is<symbol_value_varalias>(cell))
             cell = as<symbol_value_varalias>(cell)->shadowed;
         return nil;
     }
-    check_symbol(alias);
+    check_symbol(aliasee);
     if (is<symbol_value_varalias>(cell)) {
-        as<symbol_value_varalias>(cell)->aliasee = alias;
+        as<symbol_value_varalias>(cell)->aliasee = aliasee;
         return nil;
     }
     if (is_symbol_value_record(cell) && cell != unbound_marker)
         signal_error_with_object("Variable is magic and cannot be aliased", variable);
     auto* record = new_lcrecord_of<symbol_value_varalias>();
     record->kind = value_kind::varalias;
-    record->aliasee = alias;
+    record->aliasee = aliasee;
     record->shadowed = cell;
     cell = to_lisp(record);
     return nil;

@@ -13,7 +13,7 @@ struct symbol_value_buffer_local {
     lcrecord_head header;
     value_kind kind;
     Lisp_Object default_value;
-    Lisp_Object current_value; // or a symbol-value-forward record, if the variable is also native
+    Lisp_Object current_value; // or the symbol_value_forward of the native variable that holds it
     Lisp_Object current_buffer;
     Lisp_Object current_alist_element; // nil if that buffer uses the default
     static constexpr record_type_pair& type = symbol_value_types.buffer_local;

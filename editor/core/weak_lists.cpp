@@ -114,7 +114,8 @@ bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mar
 static void prune(weak_list& list, bool (*is_marked)(Lisp_Object))
 {
     Lisp_Object* link = &list.list;
-    // Go round a circular list twice, so that its last cons also loses a link to a removed one.
+    // Go round a circular list twice. Its last cons points to its first one: if the first round removes that,
+    // the second round corrects the link.
     for (int left = 2 * unbox_int(safe_length(*link)); left > 0 && is_cons(*link); --left)
         if (is_marked(*link))
             link = &cdr_of(*link);

@@ -281,7 +281,7 @@ static Lisp_Object font_instance_truename(Lisp_Object x)
 }
 
 // (font-instance-properties FONT-INSTANCE)
-// Return an alist of the properties of FONT-INSTANCE, or nil if the device has none.
+// Return an alist of the properties of FONT-INSTANCE, or nil if it is not an X font.
 static Lisp_Object font_instance_properties(Lisp_Object x)
 {
     font_instance* f = font_argument(x);

@@ -94,8 +94,9 @@ constinit forwarded_variable redisplay_variables[] = {
     {"window-size-change-functions", window_size_change_functions},
     // Functions called after a window scrolled, with the window and its new start.
     {"window-scroll-functions", window_scroll_functions},
-    // Functions called when a window shows its text up to its end trigger.
+    // Functions called after a window has shown its text up to a certain position, its end trigger.
     // Their arguments are the window and the trigger, which is removed before the calls.
+    // Nothing sets an end trigger, so the functions are never called.
     {"redisplay-end-trigger-functions", redisplay_end_trigger_functions},
     // *Non-nil means the modeline counts columns from 1, not from 0.
     {"column-number-start-at-one", column_number_start_at_one},

@@ -170,7 +170,8 @@ void regenerate_window_lines(window* w, int start, int point, line_kind kind)
 
     bool has_modeline = has_modeline_line(w);
     if (has_modeline) {
-        line_to_fill(lines, 0)->is_modeline = true; // its old height counts until it is rebuilt
+        // The modeline is rebuilt after the text. Until then, the text leaves room for its old height.
+        line_to_fill(lines, 0)->is_modeline = true;
         lines->cur = 1;
     }
     generate_text_lines(w, lines, start, kind);

@@ -41,8 +41,7 @@ void check_inst_list(const specifier_type_methods& type, Lisp_Object inst_list);
 void check_spec_list(const specifier_type_methods& type, Lisp_Object spec_list);
 void check_matchspec(const specifier_type_methods& type, Lisp_Object matchspec);
 
-// Return a copy of INST_LIST with canonical tag sets. A function of the specifier's type can replace
-// entries of the copy.
+// Return a copy of INST_LIST, converted by specifier_type_going_to_add and with canonical tag sets.
 Lisp_Object prepare_inst_list_for_add(Lisp_Object specifier, Lisp_Object locale,
                                       Lisp_Object inst_list);
 

@@ -442,8 +442,9 @@ constinit forwarded_variable toolbar_variables[] = {
     // captions. It can also be a variable with such a list. The button is enabled if
     // the form ENABLED-P returns non-nil. HELP is a string or nil. A space between
     // buttons is [:style STYLE :size PIXELS]: STYLE is `2D' or `3D', the size is
-    // optional. Buttons after a nil go to the other end. This is a specifier; use
-    // `set-specifier' to change it.
+    // optional. The list can contain one nil: the buttons after it are at the right
+    // or lower end of the toolbar. This is a specifier; use `set-specifier' to change
+    // it.
     {"default-toolbar", value_kind::const_specifier, &default_toolbar},
     // The toolbar at the top of frames; see `default-toolbar'.
     {"top-toolbar", value_kind::const_specifier, &toolbars[0].toolbar},

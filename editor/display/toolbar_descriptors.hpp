@@ -1,5 +1,5 @@
-// The Lisp description of toolbars: a list of vectors, one for each button or blank. Buttons after
-// a nil go to the other end.
+// Reading and checking the lists that describe toolbars. The documentation of `default-toolbar' in
+// toolbar.cpp explains them.
 #pragma once
 
 #include "core/object.hpp"

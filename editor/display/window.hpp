@@ -33,7 +33,7 @@ struct window : lcrecord_head {
     Lisp_Object first_hchild, first_vchild; // at most one is not nil
     Lisp_Object parent_win;
     int32_t left_px, top_px, height_px, width_px;
-    Lisp_Object shown_buffer; // nil in a combination; t while the window is being set up
+    Lisp_Object shown_buffer; // nil if the window has children; t while it is being set up
     per_kind<Lisp_Object> start_marks, point_marks;
     Lisp_Object scrollbar_point_mark;
     int32_t hscroll_cols;

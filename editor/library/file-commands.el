@@ -283,7 +283,8 @@ Files in directories for temporary ones, such as /tmp, get no backup.")
              (setq buffer-file-truename truename
                    buffer-backed-up nil)
              (if buffer-auto-save-file-name (rename-auto-save-file)))
-           ;; An unmodified buffer is saved if its file is gone. If that fails, it must not look saved.
+           ;; If the file was deleted, the buffer can be unmodified. But its text is in no file now, so mark it as
+           ;; modified until it is saved.
            (set-buffer-modified-p t)
            (save-visited-file)))))
 

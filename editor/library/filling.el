@@ -14,7 +14,8 @@ Program modes do not use it.")
 
 (defun fill-marks-end ()
   "Return the end of the indentation and marks of a line that begins at point."
-  ;; Scripts and makefiles have no program mode. `#' begins their comments, `>' a quotation.
+  ;; Without a program mode, a line can begin with `#' (a comment in a script or makefile) or `>' (quoted text in a
+  ;; mail).
   (looking-at (or fill-line-beginning "[ \t]*\\(#+\\([ \t]+\\|$\\)\\|>[> \t]*\\)?"))
   (match-end 0))
 

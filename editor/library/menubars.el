@@ -17,8 +17,8 @@
     (dolist (buffer (buffer-list))
       (let ((name (buffer-name buffer)))
         (unless (or (eq (aref name 0) ?\ ) (= (length result) buffers-menu-limit))
-          ;; The menu shows the buffer's name in place of "%1". Do not write the name there: a buffer named "--" would
-          ;; become a separator, and "%%" in a name would be shown as "%".
+          ;; The menu replaces "%1" by the last element. The buffer's name can't be the first element: the menu would
+          ;; show "--" as a separator, and "%%" as "%".
           (push (vector "%1" (list 'switch-to-buffer name) t (buffers-menu-label buffer)) result))))
     (nconc (nreverse result) items)))
 

@@ -182,17 +182,16 @@ text has grown without becoming unique, or `stuck'."
          (completion (try-completion text minibuffer-completion-table minibuffer-completion-predicate)))
     (cond ((null completion) (minibuffer-failure "[No match]"))
           ((or (eq completion t) (<= (length completion) (length text)))
-           ;; Insert the blank or hyphen that the names have here.
-           (let ((longer (or (completion-after text " ") (completion-after text "-"))))
-             (if (and longer (not (eq completion t)))
-                 (progn (goto-char (point-max)) (insert longer))
+           (let ((separator (or (completion-after text " ") (completion-after text "-"))))
+             (if (and separator (not (eq completion t)))
+                 (progn (goto-char (point-max)) (insert separator))
                (minibuffer-complete))))
           (t (goto-char (point-max))
              (insert (substring completion (length text)
                                 (if (string-match "\\W" completion (length text)) (match-end 0))))))))
 
 (defun completion-after (text separator)
-  "Return SEPARATOR if a name begins with TEXT followed by it, else nil."
+  "Return SEPARATOR if a possible completion begins with TEXT and SEPARATOR, else nil."
   (and (try-completion (concat text separator) minibuffer-completion-table minibuffer-completion-predicate)
        separator))
 

@@ -3,8 +3,9 @@
 
 #include "core/object.hpp"
 
-// Returns where a Lisp function prints whose argument is STREAM. nil means the value of `standard-output', and t the
-// selected frame. Returns nil for the program's standard output, which t means in batch mode or without a frame.
+// Returns the target that STREAM, the argument of a Lisp function, stands for: nil stands for the value of
+// `standard-output', and t for the selected frame. In batch mode or without a frame, t stands for the program's
+// standard output.
 Lisp_Object resolve_print_target(Lisp_Object stream);
 // A stream that collects text and writes it to TARGET in blocks.
 Lisp_Object print_stream_open(Lisp_Object target);

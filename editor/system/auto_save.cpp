@@ -54,8 +54,8 @@ static void pause_one_second()
         call_lisp_1(symbols.sleep_for, box_int(1));
 }
 
-// The message for the FIRST failure blinks for three seconds. Later failures cause no pause: on a full disk, there is
-// one for every buffer.
+// Only the message for the FIRST failure blinks for three seconds. On a full disk, saving fails for every buffer, and
+// the user would have to wait each time.
 static void show_failure(Lisp_Object buffer, bool first)
 {
     if (gc_in_progress || preparing_for_armageddon || !as<::buffer>(buffer)->live())

@@ -122,9 +122,9 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
 // nil means signal an error, an integer means ask whether to overwrite it, and
 // any other value means overwrite it.
 // Two values are special: with `anew' or `moved', a new file replaces NEWNAME,
-// even if that is a link. With `anew', the owner of the copy can always read and
-// write it. If the copy cannot get the group and access list of FILE, only its
-// owner can read it.
+// even if that is a link. With `anew', the permissions can differ from those of
+// FILE: the owner of the copy can always read and write it, and nobody else can
+// if the copy cannot get the group and access list of FILE.
 static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok,
                              Lisp_Object keep_date)
 {

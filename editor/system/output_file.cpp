@@ -175,14 +175,14 @@ void output_file::give_up_beside()
     beside.clear();
 }
 
-// On a server, leases do not show whether other programs have the file open.
-static bool is_on_server(int file)
+static bool is_on_network_file_system(int file)
 {
     struct statfs system;
-    constexpr long servers[] = {NFS_SUPER_MAGIC, SMB_SUPER_MAGIC, CIFS_SUPER_MAGIC,
-                                SMB2_SUPER_MAGIC};
-    return fstatfs(file, &system) == 0 && std::find(std::begin(servers), std::end(servers),
-                                                    long(system.f_type)) != std::end(servers);
+    constexpr long network_types[] = {NFS_SUPER_MAGIC, SMB_SUPER_MAGIC, CIFS_SUPER_MAGIC,
+                                      SMB2_SUPER_MAGIC};
+    return fstatfs(file, &system) == 0 &&
+           std::find(std::begin(network_types), std::end(network_types), long(system.f_type)) !=
+               std::end(network_types);
 }
 
 // Whether another program has the file open for writing. Closes FILE for the check, because the editor's own descriptor
@@ -194,7 +194,8 @@ static bool others_write_to(owned_descriptor& file)
         return os_open(path.c_str(), flags | O_NONBLOCK | O_NOCTTY);
     };
     owned_descriptor reading(open_again(file, O_RDONLY));
-    if (reading < 0 || is_on_server(reading))
+    // On a network file system, a lease does not show whether other programs have the file open.
+    if (reading < 0 || is_on_network_file_system(reading))
         return false;
     file.close();
     // The system refuses a read lease on a file that is open for writing. If another program opens the file during the
@@ -282,12 +283,12 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
     return true;
 }
 
-bool output_file::create_anew(const char* path, int like)
+bool output_file::create_anew(const char* path, int original)
 {
     if (!open_beside(path, true))
         return false;
-    if (like >= 0)
-        admit_readers(like, descriptor);
+    if (original >= 0)
+        admit_readers(original, descriptor);
     return true;
 }
 

@@ -31,9 +31,9 @@ public:
     // Opens the file that PATH leads to, or a new one with MODE. IS_TRUE_NAME: fail if PATH contains a symbolic link
     // (except in /proc), since another user may have put it there.
     bool create(const char* path, int mode, bool is_true_name = false);
-    // Opens a new file that replaces PATH, even if that is a link. It can be read by those who can read the open file
-    // LIKE. If LIKE is -1, only its owner can read it.
-    bool create_anew(const char* path, int like);
+    // Opens a new file that replaces PATH, even if PATH is a link. ORIGINAL is the descriptor of another file: only
+    // users who can read that file can read the new one. If ORIGINAL is -1, only the new file's owner can read it.
+    bool create_anew(const char* path, int original);
     bool append_to(const char* path);
     // Reserves space for SIZE bytes before the old text is overwritten.
     bool make_room(int64_t size);

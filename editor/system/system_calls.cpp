@@ -127,8 +127,8 @@ void make_descriptor_nonblocking(int descriptor)
 void stop_own_process_group()
 {
     kill(0, SIGTSTP);
-    // While the program was stopped, a signal may have asked it to end. Then end now: using the terminal from the
-    // background would stop the program again.
+    // If the user types `kill %1` now, the shell sends SIGTERM and continues the program in the background. Then end
+    // at once: using the terminal from there would stop the program again.
     end_if_signalled();
 }
 

@@ -67,12 +67,14 @@ void note_visited_file(buffer* b, const char* path, const struct stat& status, u
     b->visited_size = status.st_size;
     b->visited_mode = status.st_mode;
     b->visited_nanoseconds = status.st_mtim.tv_nsec;
-    // Files in /proc have size 0 although they contain text, and reading them may have an effect. So don't read a file
-    // of size 0, and record a digest for it only if DIGEST shows that it is really empty.
-    bool has_text = status.st_size > 0 || digest == text_digest().result();
-    b->visited_digest = !S_ISREG(status.st_mode) || !has_text ? 0
-                        : digest == 0                         ? digest_of(path)
-                                                              : digest;
+    // Files in /proc have size 0 although they contain text. Reading them may have an effect, so don't read them here.
+    // The digest 0 keeps later checks from reading them.
+    const uint64_t digest_of_no_text = text_digest().result();
+    bool may_be_in_proc = status.st_size == 0 && digest != digest_of_no_text;
+    if (!S_ISREG(status.st_mode) || may_be_in_proc)
+        b->visited_digest = 0;
+    else
+        b->visited_digest = digest == 0 ? digest_of(path) : digest;
 }
 
 void note_visited_time(buffer* b, int64_t time)

@@ -259,18 +259,17 @@ class Session(SessionTest):
         other.expect("Quit")
         other.type(b"b")
         other.expect("b\n")
-        # When C-g ends a timeout or a command of another terminal, it also discards an incomplete key sequence.
         busy = """(message "On and on") (sit-for 0) (while t)"""
         for letter, terminal, form in (("c", self.terminal, f"(progn {busy})"),
                                        ("d", other, f"(add-timeout 0.1 '(lambda (x) {busy}) nil)")):
             terminal.type(keys(f"M-: {form} RET"))
             terminal.expect("On and on")
             time.sleep(0.3)
-            other.type(b"\x18")
+            other.type(keys("C-x"))
             time.sleep(0.1)
             other.type(keys("C-g"))
             other.expect("Quit")
-            other.type(letter.encode())
+            other.type(letter.encode())  # C-g has also discarded the C-x
             other.expect(letter + "\n")
         other.close()
 
@@ -728,7 +727,7 @@ class Session(SessionTest):
         self.type("M-:", "\nEval:")
         self.type("(", "\nEval: (")
         self.type("C-g", "\nQuit")
-        self.type("c", "abc\n")  # the question is over
+        self.type("c", "abc\n")
         self.type("""M-: (progn (add-hook 'after-change-functions '(lambda (&rest change) (car 5)))
                      (start-process "p" "p" "echo")) RET""".replace("\n", " "), "type-argument listp 5)")
         self.type("M-: (setq n 0 pre-command-hook '(lambda () (message \"%d\" (setq n (1+ n))) (while t))) RET", "\n(lambda")

@@ -105,7 +105,7 @@ class Terminals(FolderTest):
         self.sent_for(b"=", "100 12")
         self.assertIn("(Lisp", self.terminal.screen.line(10))
         self.sent_for(b"text", "text")
-        for rows in (2, 3):  # the frame has at least three lines
+        for rows in (2, 3):  # on a terminal with two lines, the frame still has three
             self.terminal.resize(rows, 100)
             self.expect("text")
         self.assertIn("(Lisp", self.terminal.screen.line(1))

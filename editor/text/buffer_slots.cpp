@@ -257,8 +257,8 @@ void reset_buffer_local_slots(buffer* b, bool all)
 
 // (kill-all-local-variables)
 // Reset the current buffer's variables to their default values.
-// Variables such as `buffer-file-name' are kept, and those whose symbol has a
-// `permanent-local' property. Every major mode begins with this.
+// Variables such as `buffer-file-name' keep their values. So do variables whose
+// symbol has a non-nil `permanent-local' property. Every major mode calls this first.
 static Lisp_Object kill_all_local_variables()
 {
     buffer* b = current_buffer_record;

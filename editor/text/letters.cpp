@@ -390,9 +390,9 @@ static Lisp_Object text_columns(Lisp_Object string)
 
 // (text-in-latin-1 STRING)
 // Convert STRING from UTF-8 to Latin-1.
-// A question mark replaces each letter that Latin-1 lacks. Bytes that are not valid
-// UTF-8 are kept. If STRING has such bytes and the locale does not use UTF-8, return
-// it unchanged.
+// A question mark replaces each letter that Latin-1 lacks. If the locale uses UTF-8,
+// bytes that are not valid UTF-8 stay as they are. In other locales, a STRING with
+// such bytes is taken for Latin-1, and returned unchanged.
 static Lisp_Object text_in_latin_1(Lisp_Object string)
 {
     return is_in_utf_8(text_of(string)) ? convert(string, from_utf_8_to_latin_1) : string;

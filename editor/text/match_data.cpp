@@ -130,7 +130,7 @@ static Lisp_Object match_data()
 }
 
 // (store-match-data LIST)
-// Make LIST, which `match-data' returned, the data of the last match.
+// Restore the match data from LIST, which `match-data' returned.
 static Lisp_Object store_match_data(Lisp_Object list)
 {
     check_list(list);

@@ -82,8 +82,9 @@ class regexp_compiler {
         insert(item, {rx_literal, 1});
     }
 
-    // If the item is a group whose alternatives each match one byte, like \(a\|[bc]\), returns their code.
-    std::vector<unsigned char> group_of_bytes() const
+    // If the item is a group like \(a\|[bc]\), in which each alternative is an instruction that matches one byte,
+    // returns these instructions.
+    std::vector<unsigned char> one_byte_alternatives() const
     {
         int place = item, end = size() - 2;
         if (place >= end || program[place] != rx_group_start || program[end] != rx_group_end ||
@@ -106,8 +107,8 @@ class regexp_compiler {
         return {};
     }
 
-    // Replaces a group by a loop over ALTERNATIVES, which group_of_bytes() has returned. The loop does not record what
-    // the group matches. An instruction after the loop does: it records the last byte.
+    // Replaces a group by a loop over its ALTERNATIVES. The loop does not record what the group matches. An instruction
+    // after the loop does: it records the last byte.
     void repeat_group_of_bytes(const std::vector<unsigned char>& alternatives, bool allow_none)
     {
         unsigned char group = program[item + 1];
@@ -129,9 +130,9 @@ class regexp_compiler {
             split_literal();
         literal = -1;
         if (allow_many)
-            if (std::vector<unsigned char> bytes = group_of_bytes();
-                !bytes.empty() && bytes.size() < 256) {
-                repeat_group_of_bytes(bytes, allow_none);
+            if (std::vector<unsigned char> alternatives = one_byte_alternatives();
+                !alternatives.empty() && alternatives.size() < 256) {
+                repeat_group_of_bytes(alternatives, allow_none);
                 return;
             }
         if (allow_many && item < size() && takes_one_byte(&program[item]) &&
@@ -426,13 +427,12 @@ class regexp_compiler {
 
     // ---- Avoiding useless attempts of the matcher
 
-    // Returns the bytes that INSTRUCTION may match. If it may need the syntax table, these are all bytes, because
-    // the table is not known yet.
+    // Returns the bytes that INSTRUCTION may match.
     std::bitset<256> bytes_taken(const unsigned char* instruction) const
     {
         std::bitset<256> bytes;
         if (rx_word_char <= *instruction && *instruction <= rx_either)
-            return bytes.set();
+            return bytes.set(); // any byte: the syntax table is not known yet
         with_test(instruction, translate, nil, [&](auto takes) {
             for (int byte = 0; byte < 256; ++byte)
                 bytes[byte] = takes((unsigned char)byte);

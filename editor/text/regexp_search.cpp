@@ -166,8 +166,8 @@ int regexp_search::previous_start(int from, int last) const
     return last - 1;
 }
 
-// Returns the rx_repeat or rx_repeat_all instruction at PLACE, or null if there is none. An rx_try may come
-// before it, as in the program for `\(a\|b\)*'.
+// If a repetition like `a*' or `\(a\|b\)*' begins at PLACE, returns its rx_repeat or rx_repeat_all instruction. For
+// `a*', this is the instruction at PLACE. For `\(a\|b\)*', it comes after an rx_try at PLACE.
 static const unsigned char* run_at(const unsigned char* program, int place)
 {
     auto is_run = [](int operation) {

@@ -191,9 +191,9 @@ static matched_text last_match(Lisp_Object string, Lisp_Object string_buffer)
 //   \& the whole match; \N what the Nth \(...\) matched; \\ a backslash;
 //   \u, \l the next character in upper or lower case;
 //   \U, \L the following text in upper or lower case, up to \E.
-// If the last search was in a string, STRING must be that string; the result
-// is a copy with the match replaced. Case and syntax are then those of
-// STRBUFFER.
+// If the last search was in a string, STRING must be that string. In this
+// case, return a copy of STRING with the match replaced, and use the case table
+// and the syntax table of STRBUFFER.
 static Lisp_Object replace_match(Lisp_Object new_text, Lisp_Object fixed_case, Lisp_Object literal,
                                  Lisp_Object string, Lisp_Object string_buffer)
 {

@@ -390,8 +390,8 @@ constinit primitive search_primitives[] = {
     // Set point to the end of the match, and return that position. The match must
     // not extend beyond BOUND. If there is no match, signal an error; if NOERROR is
     // t, return nil instead; if it is neither nil nor t, also move to the bound.
-    // COUNT is the number of the match to find; if negative, search backward. This
-    // changes the match data.
+    // COUNT is the number of the match to find; if negative, search backward.
+    // A successful search changes the match data.
     {"search-forward", search<1, search_kind::text>, required(1), interactive("sSearch: ")},
     // (search-backward STRING &optional BOUND NOERROR COUNT BUFFER)
     // Search backward from point for STRING.

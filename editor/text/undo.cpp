@@ -147,9 +147,8 @@ static void adjust_records(Lisp_Object records, change_by_program change)
             int place = std::abs(unbox_int(rest)), size = as_string(first).size;
             rest = box_int(unbox_int(rest) < 0 ? -change.moved(place) : change.moved(place));
             if (change.start < place && place < change.end) {
-                // The program removed the text on both sides of the user's deletion. The older records refer to the
-                // text as it was before that deletion. There, these are two ranges, but CHANGE can describe only one.
-                // So drop the older records.
+                // Example: the user deleted the b of `abc', and then the program removed `ac'. The older records refer
+                // to `abc', where a and c are two ranges. CHANGE can describe only one, so drop these records.
                 cdr_of(cell) = nil;
             } else if (place < change.start || (place == change.start && place < change.end)) {
                 change.start += size;
@@ -332,8 +331,9 @@ static void insert_deleted_text(buffer* b, Lisp_Object text, int position)
         goto_char(box_int(place), nil);
 }
 
-// Undo has restored the text that the file had at the date (HIGH, LOW). If visited_modtime is still that date, marks
-// the text as unmodified and returns true. HIGH is no_time if the text may differ from the file's all the same.
+// Undo has reached a point at which the buffer was unmodified. visited_modtime was (HIGH, LOW) then. If it is still the
+// same, marks the buffer as unmodified again and returns true. But HIGH is no_time if the file has been written since,
+// or if a program has changed the text since: then the buffer stays modified.
 static bool restore_unmodified_state(buffer* b, Lisp_Object high, Lisp_Object low)
 {
     check_integer(high);

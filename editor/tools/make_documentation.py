@@ -30,7 +30,7 @@ def comment_text(comment):
 
 
 def split_usage(text):
-    """Divide a text that begins with (name ARGUMENT...) into the name, that call, and the rest."""
+    """Split a text like "(car LIST) Return..." into "car", "(car LIST)" and "Return..."."""
     if not re.match(r"\([^\s()]+[\s)]", text):
         return None
     end = text.find(")") + 1

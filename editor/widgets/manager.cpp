@@ -77,8 +77,9 @@ static void change_managed(Widget w)
     manager_change_size(w, reply.width, reply.height);
 }
 
-// The toolkit reports a refusal even if the window manager sends another size first, and then the
-// right one. Wait a moment for it: the next request is computed from the current size.
+// Some window managers first send another size, and then the requested one. The toolkit takes the
+// first for a refusal. So wait a moment for the second, because the next request is computed from
+// the current size.
 static void wait_for_size(Widget manager, Dimension width, Dimension height)
 {
     using namespace std::chrono;

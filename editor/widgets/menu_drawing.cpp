@@ -104,7 +104,7 @@ void free_menu_gcs(Widget w)
 struct separator_style {
     std::string_view name;
     int rows;
-    menu_gc upper, lower; // for the two halves of a row; if they are equal, it is one pixel high
+    menu_gc upper_half, lower_half; // of each row
     bool dashed;
 };
 constexpr separator_style separator_styles[] = {
@@ -134,7 +134,7 @@ static const separator_style& style_of(const wlib_value* item)
 
 static int thickness_of(const separator_style& style, int shadow)
 {
-    return style.upper == style.lower ? 1 : shadow;
+    return style.upper_half == style.lower_half ? 1 : shadow;
 }
 
 // The rows of a double line have one pixel between them.
@@ -165,8 +165,8 @@ static void draw_separator(Widget w, Window window, const placed_item& placed)
         auto draw = [&](menu_gc gc, int first, int count) {
             draw_lines(w, window, state.gcs[gc], placed.area, y + first, count, style.dashed);
         };
-        draw(style.upper, 0, upper);
-        draw(style.lower, upper, thickness - upper);
+        draw(style.upper_half, 0, upper);
+        draw(style.lower_half, upper, thickness - upper);
     }
 }
 

@@ -9,13 +9,13 @@
 
 #include <string>
 
-// Motif keeps an XftDraw for each window number, which the first function returns. Remove it with
-// the widget, because a window on another display can have the same number.
 extern "C" {
 XftDraw* _XmXftDrawCreate(Display* display, Window window);
 void _XmXftDrawDestroy(Display* display, Window window, XftDraw* draw);
 }
 
+// Motif keeps one XftDraw for each window number, and _XmXftDrawCreate() returns it. Destroy it with
+// the widget. Otherwise, a window with the same number on another display would get it.
 static void forget_drawing(Widget widget, XtPointer, XtPointer)
 {
     Display* display = XtDisplay(widget);

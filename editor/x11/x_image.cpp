@@ -120,17 +120,17 @@ static int pixel_count(const image_instance* i)
     return i->is_pixmap() && x_data(i) ? x_data(i)->pixel_count : 0;
 }
 
-// Draw the copied image's bitmap into a new pixmap, in the two colours. The bitmap still belongs to
-// the original image, so do not free it.
-static bool x_colorize_image_instance(image_instance* i, Lisp_Object foreground,
+// COPY still shares its device data with the image it was copied from. Give COPY its own: a
+// pixmap that shows the bitmap in the two colours.
+static bool x_colorize_image_instance(image_instance* copy, Lisp_Object foreground,
                                       Lisp_Object background)
 {
-    if (i->instance_type != image_type::mono_pixmap || !x_data(i))
+    if (copy->instance_type != image_type::mono_pixmap || !x_data(copy))
         return false;
-    Display* display = x_image_display(i);
-    Pixmap bitmap = x_data(i)->pixmap;
+    Display* display = x_image_display(copy);
+    Pixmap bitmap = x_data(copy)->pixmap;
     auto* data = static_cast<x_image_data*>(checked_malloc_zeroed(sizeof(x_image_data)));
-    auto& p = i->pixmap;
+    auto& p = copy->pixmap;
     unsigned width = unsigned(p.width), height = unsigned(p.height);
     p.depth = DefaultDepth(display, DefaultScreen(display));
     data->pixmap =
@@ -141,8 +141,8 @@ static bool x_colorize_image_instance(image_instance* i, Lisp_Object foreground,
     GC gc = XCreateGC(display, data->pixmap, GCForeground | GCBackground, &colors);
     XCopyPlane(display, bitmap, data->pixmap, gc, 0, 0, width, height, 0, 0, 1);
     XFreeGC(display, gc);
-    i->device_data = data;
-    i->instance_type = image_type::color_pixmap;
+    copy->device_data = data;
+    copy->instance_type = image_type::color_pixmap;
     p.foreground = foreground;
     p.background = background;
     return true;

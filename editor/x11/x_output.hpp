@@ -75,8 +75,8 @@ void x_draw_modeline_bevel(window* w, const screen_line& line);
 
 // Draw the edges of a raised area. Exchange TOP and BOTTOM to draw a sunken one.
 void x_draw_bevel(frame* f, int x, int y, int width, int height, GC top, GC bottom, int thickness);
-// Replace colours that equal BACKGROUND: TOP by a lighter shade, BOTTOM by a darker one. The shades
-// of black are black, too: then TOP becomes FALLBACK.
+// If TOP equals BACKGROUND, make it 20% brighter. If BOTTOM does, make it 40% darker. Black stays
+// black: if both are black, TOP becomes FALLBACK.
 void x_bevel_shadow_colors(frame* f, unsigned long* top, unsigned long* bottom,
                            unsigned long background, unsigned long fallback);
 

@@ -1,4 +1,4 @@
-// Owns selections, answers requests for them, and requests those of other programs.
+// Sends the editor's selections to other programs, and gets theirs.
 
 #include "x11/x_selection.hpp"
 

@@ -83,8 +83,8 @@ static void x_set_wm_protocols(const frame* f)
 
 struct shell_text {
     const char *resource, *encoding;
-    Atom old_name;             // of the property with the text in Latin-1, for old window managers
-    Atom x_device_data::*name; // of the property with the text in UTF-8
+    Atom latin_1_property; // for old window managers
+    Atom x_device_data::*utf_8_property;
 };
 constexpr shell_text title_text{"title", "titleEncoding", XA_WM_NAME, &x_device_data::NET_WM_NAME};
 constexpr shell_text icon_name_text{"iconName", "iconNameEncoding", XA_WM_ICON_NAME,
@@ -96,18 +96,18 @@ static void set_text_property(const frame* f, Atom name, Atom type, const std::s
                     reinterpret_cast<const unsigned char*>(text.data()), int(text.size()));
 }
 
-// The shell widget has set the property in Latin-1, but without converting the text. In a UTF-8
-// locale, set both properties correctly. In other locales, delete the one in UTF-8.
 static void publish_shell_text(const frame* f, const shell_text& which)
 {
     const x_device_data* device = x_data(device_of(f));
     String text = nullptr;
     XtVaGetValues(x_data(f)->shell, which.resource, &text, nullptr);
     if (text && device->types_utf_8) {
-        set_text_property(f, which.old_name, XA_STRING, text_in_latin_1(text));
-        set_text_property(f, device->*which.name, device->UTF8_STRING, text_in_utf_8(text));
+        // The shell widget has already set the Latin-1 property, but to the text in UTF-8.
+        set_text_property(f, which.latin_1_property, XA_STRING, text_in_latin_1(text));
+        set_text_property(f, device->*which.utf_8_property, device->UTF8_STRING,
+                          text_in_utf_8(text));
     } else {
-        XDeleteProperty(device->display, shell_window(f), device->*which.name);
+        XDeleteProperty(device->display, shell_window(f), device->*which.utf_8_property);
     }
 }
 

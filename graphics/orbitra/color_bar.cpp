@@ -57,10 +57,9 @@ void updtbar()
     const long min = std::min<long>(max, hits ? minhist : minperiod);
     auto [window, width, height, bottom] = place();
     const double low = sea_level, high = sky_level;
-    // If nonleg is 0, all colours are equally high, and the colour curve sets the numbers of hits.
     auto level = [&](double place) {
-        return hits && !nonleg ? share_of_color(MINCOLINDEX + int(place * numfreecols))
-                               : low + place * (high - low);
+        const int color = MINCOLINDEX + int(place * numfreecols); // the colour there, if !nonleg
+        return hits && !nonleg ? share_of_color(color) : low + place * (high - low);
     };
     const struct {
         int y;

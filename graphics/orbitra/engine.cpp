@@ -180,7 +180,7 @@ static void add_attractor(point z)
         return;
     }
     point next = image(z);
-    if (!std::isnan(z.x)) { // nothing is near NaN
+    if (!std::isnan(z.x)) { // NaN would break the order, and no point is near NaN
         const attractor_place place = {z.x, numattrs};
         attractor_places.insert(
             std::upper_bound(attractor_places.begin(), attractor_places.end(), place), place);

@@ -11,6 +11,5 @@ void StartSegments(const XButtonEvent& event);
 void TrackSegments(const XMotionEvent& event);
 void EndSegments();
 
-// Call this after changing the part of the plane that a window shows. Restarts the main picture, or
-// clears the window and draws the orbits of the critical curve again, if it shows them.
+// Call this after changing the part of the plane that a window shows.
 void show_other_part(plot_window& window);

@@ -9,8 +9,7 @@
 #include <algorithm>
 #include <bit>
 
-// The simulated cells. `pixel` is the pixel value that shows the cell's colour. If cells_are_kept()
-// is false, `pixel` is the cell's number, and the colours are unused.
+// The simulated cells. `pixel` is the pixel value that shows the cell's colour.
 static XColor cells[color_slots];
 static GC change_gc;
 
@@ -20,14 +19,14 @@ static bool is_writable()
     return kind == PseudoColor || kind == GrayScale;
 }
 
-bool cells_are_kept()
+bool cells_are_simulated()
 {
     return displayplanes > 1 && !is_writable();
 }
 
 int color_cells()
 {
-    return cells_are_kept() ? color_slots : std::min(DisplayCells(dpy, screen), color_slots);
+    return cells_are_simulated() ? color_slots : std::min(DisplayCells(dpy, screen), color_slots);
 }
 
 static unsigned long channel(unsigned short value, unsigned long mask)
@@ -58,7 +57,7 @@ static GC new_gc(int function, unsigned long color)
 
 void open_colors(int border)
 {
-    const bool kept = cells_are_kept();
+    const bool simulated = cells_are_simulated();
     cmap = DefaultColormap(dpy, screen);
     if (is_writable()) {
         cmap = XCreateColormap(dpy, RootWindow(dpy, screen), DefaultVisual(dpy, screen), AllocAll);
@@ -68,10 +67,10 @@ void open_colors(int border)
 
     for (int i = 0; i < color_slots; ++i)
         cells[i].pixel = unsigned(i);
-    if (kept)
+    if (simulated)
         query_default_cells(cells, color_slots);
     for (int i = 0; i < color_slots; ++i) {
-        if (kept) {
+        if (simulated) {
             cells[i].pixel = nearest_pixel(cells[i]);
             Number_GC[i] = new_gc(GXcopy, unsigned(i));
         }
@@ -85,7 +84,7 @@ void open_colors(int border)
 
 void query_default_cells(XColor* colors, int count)
 {
-    if (!cells_are_kept()) {
+    if (!cells_are_simulated()) {
         XQueryColors(dpy, DefaultColormap(dpy, screen), colors, count);
         return;
     }
@@ -99,7 +98,7 @@ void query_default_cells(XColor* colors, int count)
 
 void query_cells(XColor* colors, int count)
 {
-    if (!cells_are_kept()) {
+    if (!cells_are_simulated()) {
         XQueryColors(dpy, cmap, colors, count);
         return;
     }
@@ -178,7 +177,7 @@ struct cell_writer::repainting {
 
 cell_writer::cell_writer()
 {
-    if (cells_are_kept())
+    if (cells_are_simulated())
         for (const picture* drawn : all_pictures)
             pictures.emplace_back(*drawn);
 }
@@ -191,7 +190,7 @@ cell_writer::~cell_writer()
 
 void cell_writer::write(int count)
 {
-    if (!cells_are_kept()) {
+    if (!cells_are_simulated()) {
         if (displayplanes > 1)
             XStoreColors(dpy, cmap, Colors, count);
         return;

@@ -10,7 +10,7 @@
 // Cycling moves the colours to other cells.
 inline XColor Colors[color_slots];
 
-bool cells_are_kept();
+bool cells_are_simulated();
 
 // Fills in the colours of the cells whose numbers are in colors[].pixel.
 void query_cells(XColor* colors, int count);

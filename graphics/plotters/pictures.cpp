@@ -21,7 +21,7 @@ void picture::create(int new_width, int new_height)
                              unsigned(displayplanes));
     };
     copy = pixmap();
-    numbers = cells_are_kept() ? pixmap() : None;
+    numbers = cells_are_simulated() ? pixmap() : None;
     fill_copies(*this, 0, 0, 0, width, height);
     InitBuffer(*this);
 }

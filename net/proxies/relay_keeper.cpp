@@ -124,7 +124,7 @@ private:
 
 struct ProxyRecord {
     std::string address;
-    pid_t pid; // of the process that waits for the proxy to end
+    pid_t pid; // of the process that waits for the proxy to end, and then reports it
     int proxyPort;
     int vortaPort;
 };
@@ -253,8 +253,7 @@ const ProxyRecord* KeeperServer::findProxy(const std::string& address) const
     return found == proxyList.end() ? nullptr : &*found;
 }
 
-// Whether the process record.pid still exists. Only this process reports the end of the proxy.
-static bool isWatched(const ProxyRecord& record)
+static bool waitingProcessExists(const ProxyRecord& record)
 {
     return waitpid(record.pid, nullptr, WNOHANG) <= 0 && kill(record.pid, 0) == 0;
 }
@@ -266,7 +265,7 @@ Reply KeeperServer::answer(const Request& request)
     case getProxy: {
         const std::string address(request.address, strnlen(request.address, longestAddress));
         if (const ProxyRecord* known = findProxy(address)) {
-            if (isWatched(*known))
+            if (waitingProcessExists(*known))
                 return {request.code, knownProxy, known->proxyPort, known->vortaPort};
             removeProxy(known->pid);
         }

@@ -52,13 +52,11 @@ static void open_frame(bool condition)
         listing_list(2);
 }
 
-// Every .if directive calls this first. If the .if is in skipped statements, returns true, after
-// opening a conditional for it: otherwise, its .endif would close an outer one.
 static bool skipped()
 {
     if (!is_ignoring())
         return false;
-    open_frame(false);
+    open_frame(false); // the .endif of this .if will close it
     s_ignore(0);
     return true;
 }

@@ -17,7 +17,7 @@ enum operatorT : uint8_t {
     O_symbol_rva, // X_add_symbol + X_add_number, relative to the start of the image
     O_register,   // register number X_add_number
     // X_add_number > 0: an integer of that many littlenums, in generic_bignum.
-    // X_add_number < 0: a floating-point number with the letter -X_add_number, like the d of 0d1.5.
+    // X_add_number < 0: a floating-point number, in generic_floating_point_number.
     O_big,
 
     // Operators. The operands are X_add_symbol and, if there are two, X_op_symbol. X_add_number is

@@ -90,8 +90,8 @@ static bool must_keep_symbol(const fixS* fixup, segT segment)
 {
     const symbolS* symbol = fixup->fx_addsy;
     segT home = S_GET_SEGMENT(symbol);
-    // Without the symbol, the field must hold the symbol's offset in its section. A short field may
-    // be too small for that.
+    // If the relocation refers to the section, the field holds the symbol's offset in the section.
+    // A field of 1 or 2 bytes may be too small for that.
     bool is_short = fixup->fx_pcrel && fixup->fx_size < 4;
     return !S_IS_DEFINED(symbol) || S_IS_COMMON(symbol) ||
            (home != segment && (is_short || is_link_once(home))) ||

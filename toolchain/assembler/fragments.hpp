@@ -30,7 +30,8 @@ struct fragS {
     fragS* fr_next;
     union {
         symbolS* fr_symbol;
-        // For rs_broken_word: each .word that may need a jump in this fragment, last first.
+        // For rs_broken_word: this fragment has room for the jumps of these .words. The list begins
+        // with the last .word.
         broken_word* fr_words;
     };
     int fr_var; // size of one unit of the variable part

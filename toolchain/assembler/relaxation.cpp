@@ -172,8 +172,9 @@ static void grow_earlier_jumps(segT segment)
     for (fragS* f = first_fragment(segment); f; f = f->fr_next)
         fragments.push_back(f);
     // Ignore jumps over alignments and the like: their padding may absorb the growth.
-    size_t end = fragments.size();         // the next fragment with such padding
-    std::vector<addressT> growth(end + 1); // of each fragment and those after it
+    size_t end = fragments.size(); // the next fragment with such padding
+    // growth[n] is the total growth of fragment n and all later fragments.
+    std::vector<addressT> growth(end + 1);
     for (size_t n = end; n-- > 0;) {
         fragS* fragment = fragments[n];
         growth[n] = growth[n + 1];

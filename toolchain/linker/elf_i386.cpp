@@ -83,8 +83,8 @@ static void record_needed()
             fatal("%P%F: failed to set dynamic section sizes: %E\n");
 }
 
-// The global offset table begins with words for the dynamic linker. In static programs, they must
-// go: the library computes the offsets of indirect functions (ifuncs) as if they were absent.
+// The global offset table begins with words for the dynamic linker. In static programs, these words
+// must go: the library does not count them in the offsets of indirect functions (ifuncs).
 static void drop_words_of_dynamic_linker()
 {
     for (const input_statement* entry : file_chain) {

@@ -110,17 +110,17 @@ static int address_encoding(const byte_list& bytes, size_t fde)
     constexpr int last_known_version = 3;
     if (next() > last_known_version)
         return omitted;
-    std::string letters; // one for each field after the next three numbers
+    std::string optional_fields; // a letter for each
     while (int letter = next())
-        letters += char(letter);
+        optional_fields += char(letter);
     for (int n = 0; n < 3; ++n) // two factors and a register
         skip_number();
-    if (letters.empty())
+    if (optional_fields.empty())
         return absolute;
-    if (letters[0] != 'z')
+    if (optional_fields[0] != 'z')
         return omitted;
-    skip_number(); // the length of the fields below
-    for (char letter : letters.substr(1)) {
+    skip_number(); // the length of the other optional fields
+    for (char letter : optional_fields.substr(1)) {
         if (letter == 'R')
             return next();
         if (letter == 'P' && is_word(next()))

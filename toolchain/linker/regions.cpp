@@ -164,7 +164,7 @@ void lang_record_phdrs()
         if (header.at && header.type == loaded && !sections.empty()) {
             header.load_address = at;
             header.first = sections.front();
-            for (asection* section : sections) // a loader copies them as a whole
+            for (asection* section : sections)
                 static_cast<output_section_statement*>(section->userdata)->loaded_by = &header;
         }
     }

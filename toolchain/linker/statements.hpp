@@ -113,7 +113,7 @@ struct input_statement : statement {
     const char* local_sym_name; // for messages
     bfd* the_bfd;
     asymbol** asymbols; // null until they are read
-    const char* target; // null: that of the previous TARGET
+    const char* target; // the file's format; null: use current_target
     bool is_archive;    // a library given with -l
     bool search_dirs_flag;
     bool just_syms_flag;

@@ -7,8 +7,6 @@
 // The key of a deleted entry. Searches skip it, and insertions reuse its slot.
 static const char _deleted_[] = "";
 
-// What a search is for. The number is added to an index of hash_stat, which counts reads and writes
-// separately.
 constexpr int reading = 0, writing = 1;
 
 static void empty_slots(hash_control& table, int sizelog)
@@ -172,8 +170,8 @@ void hash_print_statistics(FILE* stream, const char* name, const hash_control& t
                 {"collisions:", hash_control::collisions},
                 {"string compares:", hash_control::string_compares}};
     for (const auto& row : rows) {
-        unsigned reads = table.hash_stat[row.first];
-        unsigned writes = table.hash_stat[row.first + 1];
+        unsigned reads = table.hash_stat[row.first + reading];
+        unsigned writes = table.hash_stat[row.first + writing];
         fprintf(stream, "\t%-16s %6ur + %6uw = %7u\n", row.name, reads, writes, reads + writes);
     }
 }

@@ -136,7 +136,7 @@ class Networks(unittest.TestCase):
         with station, Machine() as machine:
             station.bind(("lo", frames))
             child = machine.start("-t", commands=["test lo"])
-            while child.poll() is None:  # ignores frames of other programs
+            while child.poll() is None:
                 if select.select([station], [], [], 0.1)[0] and station.recv(100)[:3] == b"\0\2\xf3":
                     station.sendto(b"\2\1\xf3", ("lo", frames, 0, 0, b"\xff" * 6))
             self.assertEqual(child.communicate()[0], "NOERROR  { {STATUS {success}} } \n")

@@ -6,9 +6,8 @@ import unittest
 
 from collection import FolderTest, run
 
-# "data" begins with eight bytes that occur nowhere else in the file.
 DATA = bytes.fromhex("34120a0f 5aa5c33c")
-SOURCE = """
+SOURCE = f"""
     .globl _start, data, after, gone
     .text
     .fill 16, 1, 0x90
@@ -16,7 +15,7 @@ _start: .fill 16, 1, 0x90
 quite:  ret
     .data
     .long 7
-data: .byte 0x34, 0x12, 0x0a, 0x0f, 0x5a, 0xa5, 0xc3, 0x3c
+data: .byte {", ".join(map(str, DATA))}
 after: .long 1
     .weak soft
 soft: .long 2

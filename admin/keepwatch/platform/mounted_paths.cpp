@@ -43,8 +43,9 @@ void mounted_paths::load_mounts(int process)
     if (fstatat(process, "ns/mnt", &name_space, 0) != 0 ||
         !name_spaces.insert(name_space.st_ino).second)
         return;
-    // The kernel reports the paths of open files as keepwatch sees them, but the mounts as PROCESS
-    // does. enter_mounts() keeps the first path of each mount, so begin with what keepwatch sees.
+    // After chroot, a process sees its mounts at other paths than keepwatch does. But the kernel
+    // reports the paths of its open files as keepwatch sees them. So enter the mounts of keepwatch
+    // first: enter_mounts() keeps the first path of each mount.
     if (name_spaces.size() == 1) {
         const int own = open("/proc/self", O_PATH | O_DIRECTORY | O_CLOEXEC);
         enter_mounts(own);
@@ -87,14 +88,14 @@ void mounted_paths::add_path(const mounted& mount, const std::string& path, addr
              std::string_view(path).substr(slash + 1));
 }
 
-// Returns the vnode of the directory PATH in MOUNT, or 0 if PATH is "" (the root directory) and
-// MOUNT is mounted elsewhere.
+// Returns the vnode of a directory in MOUNT. PATH is its full path, but "" stands for "/".
 address mounted_paths::directory_node(const mounted& mount, std::string_view path)
 {
     std::string_view top = mount.facts.directory;
     if (top == "/")
         top = "";
-    if (path.empty() && path != top)
+    // The recursion has reached "/" without passing the mount point.
+    if (path.empty() && !top.empty())
         return 0;
     std::string key = std::to_string(mount.facts.id);
     key.append(1, ':').append(path);

@@ -81,7 +81,8 @@ bool cached_path_status(const char* path, struct statx& status)
     how.flags = O_PATH | O_CLOEXEC;
     how.resolve = RESOLVE_CACHED;
     int file = -1;
-    for (int tries = 0; file < 0 && tries < 3; tries++) // it can fail while something is mounted
+    // The call can fail by chance, when a file system is mounted at the same moment. So try again.
+    for (int tries = 0; file < 0 && tries < 3; tries++)
         file = syscall(SYS_openat2, AT_FDCWD, path, &how, sizeof how);
     if (file < 0)
         return false;
@@ -242,6 +243,8 @@ void socket_table::load_local(int process_directory)
         const auto [known, is_new] = sockets.try_emplace(
             number,
             socket_facts{.driver = "sockmod", .path = std::string(line), .is_certain = false});
+        // A socket's name can contain line breaks, and so fake a line for another socket. If a
+        // socket has two lines, either can be the fake: use neither path.
         if (!is_new && !known->second.is_certain)
             known->second.path.clear();
     }

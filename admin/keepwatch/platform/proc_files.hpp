@@ -59,8 +59,7 @@ struct socket_facts {
     bool is_certain = true; // the path is the kernel's answer, not a line of /proc/net/unix
 };
 
-// Finds sockets by inode number. If a socket has several lines in /proc/net/unix, none gives its
-// path, because a name with line breaks can fake lines there.
+// Finds sockets by inode number.
 class socket_table {
 public:
     const socket_facts* find(std::uint64_t number, int process_directory);

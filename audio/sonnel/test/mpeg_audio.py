@@ -8,8 +8,10 @@ from operator import mul
 FREQUENCIES = [44100, 48000, 32000]
 STEREO, JOINT, DUAL, SINGLE = range(4)
 
-# For each subband: the width of the allocation field, and the numbers of steps that it can choose.
 _UP = [2 ** n - 1 for n in range(17)]
+
+# A pair (WIDTH, STEPS) for each subband. Its allocation field has WIDTH bits. The value 0 means
+# that the subband is silent; the value N means that its samples have STEPS[N - 1] steps.
 _HIGH = ([(4, [3, *_UP[3:17]])] * 3 + [(4, [3, 5, 7, 9, *_UP[4:14], 65535])] * 8 +
          [(3, [3, 5, 7, 9, 15, 31, 65535])] * 12 + [(2, [3, 5, 65535])] * 7)
 _LOW = [(4, [3, 5, 9, *_UP[4:16]])] * 2 + [(3, [3, 5, 9, 15, 31, 63, 127])] * 10

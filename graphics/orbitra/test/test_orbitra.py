@@ -123,9 +123,10 @@ class OnDisplay(FolderTest):
         self.assertEqual(len(set(sum(read_picture(self.saved)[1], []))), 1)
 
     def test_hits_of_the_origin_are_drawn_over_critical_points(self):
-        # Kind 3 draws the points whose orbits hit a critical point, kind 6 those whose orbits hit the origin. Kind 8
-        # draws both, with the two colours exchanged. Here, only the origin is critical, so kind 8 draws each point
-        # twice, the second time for the origin, in the colour of kind 3. So kinds 3 and 8 show the same picture.
+        # Kind 3 draws the points whose orbits hit a critical point. Kind 6 draws those whose orbits hit the origin.
+        # Kind 8 draws the hits of critical points in the colour of kind 6, then the hits of the origin over them in the
+        # colour of kind 3. Here, the origin is the only critical point. So kind 8 draws the same points twice, and the
+        # colour of kind 3 remains.
         pictures = []
         for kind in "3", "6", "8":
             self.start(*"-T 14 -8 0 -A 0 -B 0 -p -x -.01 -y -.01 -w .02 -h .02 -W 24 -H 16 -S 4 -n 4".split(),

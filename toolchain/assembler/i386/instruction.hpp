@@ -65,6 +65,6 @@ enum register_number { esp_number = 4, ebp_number = 5 };
 enum segment_number { es_segment, cs_segment, ss_segment, ds_segment, fs_segment, gs_segment };
 
 bool add_prefix(uint8_t byte);      // returns false, without a message, if there are too many
-bool add_segment_prefix(int usual); // only if the source names a segment other than USUAL
+bool add_segment_prefix(int usual); // only if an operand names a segment other than USUAL
 bool encode_instruction();
 void output_instruction();

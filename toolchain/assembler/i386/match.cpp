@@ -85,9 +85,8 @@ static bool choose_suffix(const uint32_t overlaps[])
     }
     // The last register that is neither a port nor a shift count determines the operand size.
     const reg_entry* reg = nullptr;
-    // Whether the suffix `b' can select the low byte of a larger register. Not every template has a
-    // byte form: `cmpb $1,%ecx' matches one that always compares the whole register.
-    bool has_bytes = insn.tm->opcode_modifier & (om_w | om_short_form_w);
+    // The suffix `b' makes %ecx mean %cl, but only if the template has a byte form.
+    bool can_use_low_byte = insn.tm->opcode_modifier & (om_w | om_short_form_w);
     bool has_sizes = false;
     for (int n = 0; n < insn.operands; ++n) {
         if (!insn.regs[n] || !(insn.types[n] & ot_reg) || !(overlaps[n] & (ot_reg | ot_acc)))
@@ -95,7 +94,7 @@ static bool choose_suffix(const uint32_t overlaps[])
         reg = insn.regs[n];
         // Only %eax, %ecx, %edx and %ebx have a low byte. In a byte instruction, the number of
         // %esi means %dh.
-        has_bytes &= (reg->reg_type & ot_reg8) || reg->reg_num < 4;
+        can_use_low_byte &= (reg->reg_type & ot_reg8) || reg->reg_num < 4;
         has_sizes = insn.tm->operand_types[n] & (ot_reg32 | ot_acc);
     }
     if (!reg)
@@ -105,7 +104,7 @@ static bool choose_suffix(const uint32_t overlaps[])
         return true;
     }
     bool byte = reg->reg_type & ot_reg8;
-    if (insn.suffix == 'b' ? !byte && !has_bytes : byte)
+    if (insn.suffix == 'b' ? !byte && !can_use_low_byte : byte)
         koda_bad("register does not match opcode suffix");
     else if (insn.suffix == 'l' && (reg->reg_type & ot_reg16) && has_sizes)
         koda_warn("the suffix `l' selects %%e%s, not %%%s", reg->reg_name, reg->reg_name);

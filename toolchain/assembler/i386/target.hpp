@@ -37,7 +37,8 @@ extern const relax_type md_relax_table[];
 void md_estimate_size_before_relax(fragS* fragment, segT segment);
 void md_convert_frag(fragS* fragment); // writes the jump in its final size
 
-// Jumps for .word values that are too large (see broken_word).
+// For tables of long jumps to labels that are too far away for a .word (see broken_word). A short
+// jump at the start of each table leads past its end.
 constexpr int md_short_jump_size = 2;
 constexpr int md_long_jump_size = 5;
 void md_create_short_jump(char* bytes, addressT from, addressT to);
