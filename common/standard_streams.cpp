@@ -18,8 +18,8 @@ static bool is_utf8()
     return result;
 }
 
-// Shows control characters as ^X, and those from 80 to 9F as ^[X, because they mean ESC X. These
-// have a byte C2 before them in UTF-8, where the bytes 80 to 9F can also be parts of letters.
+// Shows control characters as ^X. Terminals treat the character 9B like ESC [, so it is shown as
+// ^[[. The others from 80 to 9F are shown in the same way.
 static std::string visible(std::string_view text)
 {
     static const bool utf8 = is_utf8();
@@ -35,7 +35,7 @@ static std::string visible(std::string_view text)
         }
         rest = 0;
         if (utf8 && c == 0xc2 && i + 1 < text.size() && (text[i + 1] & 0xe0) == 0x80)
-            continue; // the next byte is shown as a control character
+            continue; // UTF-8 writes the character 9B as C2 9B: skip the C2
         if (c >= 0x80 && c < 0xa0) {
             shown += "^[";
             shown += char(c - 0x40);

@@ -355,8 +355,8 @@ int install_file(const std::string& source, const std::string& destination,
     if (!is_beside_destination)
         return overwrite(file, destination, 0, settings);
     const int result = apply_owner_and_mode(file, destination, settings, !settings.owner_given);
-    // Without this, a power failure soon after the renaming could leave an empty file in place of
-    // the old one. Waiting for the disk would make large installations slow.
+    // Starts writing the new file to the disk, so that a power failure is less likely to leave an
+    // empty file in place of the old one. Doesn't wait for the disk, because that would be slow.
     if (replaces)
         sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE);
     return put_into_place(copy, destination, replaces, settings) | result;

@@ -69,13 +69,12 @@ bool parse_permissions(const char*& at, mode_step& step)
         case 'o':
             if (at != start)
                 return false;
-            step.copy = true;
-            step.value = *at == 'u' ? 0700 : *at == 'g' ? 0070 : 0007;
+            step.copied_class = *at;
             continue;
         default:
             return true;
         }
-        if (step.copy)
+        if (step.copied_class)
             return false;
         step.value |= bits & step.affected;
     }
@@ -83,7 +82,7 @@ bool parse_permissions(const char*& at, mode_step& step)
 
 mode_t copied_bits(mode_t mode, const mode_step& step)
 {
-    const int shift = step.value == 0700 ? 6 : step.value == 0070 ? 3 : 0;
+    const int shift = step.copied_class == 'u' ? 6 : step.copied_class == 'g' ? 3 : 0;
     return (mode >> shift & 07) * 0111 & step.affected;
 }
 
@@ -94,13 +93,13 @@ std::optional<std::vector<mode_step>> parse_mode_spec(const std::string& text)
     if (const long octal = parse_octal(text); octal >= 0) {
         if (octal > all_bits)
             return std::nullopt;
-        return std::vector{mode_step{'=', false, false, all_bits, static_cast<mode_t>(octal)}};
+        return std::vector{mode_step{'=', false, all_bits, static_cast<mode_t>(octal)}};
     }
     std::vector<mode_step> steps;
     for (const char* at = text.c_str();; ++at) {
         const mode_t affected = parse_classes(at);
         while (*at == '=' || *at == '+' || *at == '-') {
-            mode_step& step = steps.emplace_back(mode_step{*at++, false, false, affected, 0});
+            mode_step& step = steps.emplace_back(mode_step{*at++, false, affected, 0});
             if (!parse_permissions(at, step))
                 return std::nullopt;
         }
@@ -115,7 +114,7 @@ mode_t apply_mode_changes(mode_t old, const std::vector<mode_step>& steps)
 {
     mode_t mode = old & all_bits;
     for (const mode_step& step : steps) {
-        mode_t value = step.copy ? copied_bits(mode, step) : step.value;
+        mode_t value = step.copied_class ? copied_bits(mode, step) : step.value;
         if (step.conditional && !S_ISDIR(old) && (mode & 0111) == 0)
             value &= ~0111;
         if (step.operation == '=')

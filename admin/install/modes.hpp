@@ -10,9 +10,9 @@
 struct mode_step {
     char operation;   // '=', '+' or '-'
     bool conditional; // "X": execute bits only for directories or where one is set already
-    bool copy;        // value is 0700, 0070 or 0007: the class whose permissions are copied
     mode_t affected;
     mode_t value;
+    char copied_class = '\0'; // 'u' for "g=u"
 };
 
 // Returns nothing if text is not a mode.

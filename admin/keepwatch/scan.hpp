@@ -47,7 +47,7 @@ struct lfile {
     std::uint64_t offset = 0;
     std::uint64_t size = 0;
     std::uint32_t device = 0;
-    std::uint32_t file_system = 0; // device number of the file system through which it was reached
+    std::uint32_t file_system_device = 0; // differs from `device` for /dev/null, for example
     std::uint64_t inode = 0;
     std::string device_text;
     const char* mount_directory = nullptr;

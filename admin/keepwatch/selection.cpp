@@ -154,13 +154,13 @@ bool is_match(const sfile& named, int vnode_type)
     // which it was opened.
     if (named.part && Lf->mount_directory)
         return Lf->mount_part && named.part->root == Lf->mount_part &&
-               named.part->device == Lf->file_system &&
+               named.part->device == Lf->file_system_device &&
                named.part->directory == Lf->mount_directory;
     const bool is_same_device = Lf->device_known && Lf->device == named.device;
     if (named.is_plain)
         return is_same_device && Lf->inode_kind == inode_number && Lf->inode == named.inode;
     // A file's device number can differ from that of its file system, for example on an overlay.
-    return Lf->file_system == named.device ||
+    return Lf->file_system_device == named.device ||
            (is_same_device && (vnode_type != kernel::VCHR || S_ISCHR(named.mode)));
 }
 

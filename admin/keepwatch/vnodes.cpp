@@ -555,7 +555,7 @@ void enter_node(const node& file)
     choose_size_or_offset(file);
     if (file.kind == node_nfs && Fnfs)
         Lf->selection_flags |= select_nfs;
-    Lf->file_system = file.vfs.device;
+    Lf->file_system_device = file.vfs.device;
     if (file.mount) {
         Lf->mount_directory =
             file.mount->directory.empty() ? nullptr : file.mount->directory.c_str();

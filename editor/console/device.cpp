@@ -590,7 +590,7 @@ static void remove_device_with_frames(device* d, bool from_io_error)
     Lisp_Object device = to_lisp(d);
     console* c = as<console>(d->console);
     device_restore_modes(d);
-    // Frames without a minibuffer use those of other frames, so they are deleted first.
+    // A frame can't be deleted while another frame uses its minibuffer, or while it has pop-ups.
     for (auto matches : {has_no_minibuffer, is_popup, is_any})
         delete_frames(d, matches, from_io_error);
     if (!d->live()) // a hook has deleted it

@@ -32,7 +32,7 @@ static Lisp_Object event_mark_method(Lisp_Object object, mark_function mark)
     switch (e->type_code) {
     case key_press:
         mark(e->key.keysym);
-        mark(e->key.in_sequence);
+        mark(e->key.command_keysym);
         break;
     case event_type_code::process:
         mark(e->process.process);

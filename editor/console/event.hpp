@@ -42,12 +42,12 @@ struct event {
         struct {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
-            // Replaces `keysym' after a prefix key: C-x and then the Russian letter on the F key mean C-x f.
-            // If `x-latin-letters-wanted' is set, it replaces `keysym' everywhere.
-            // - 0: `keysym' stays.
-            // - nil: the event is dropped. The key has no Latin letter, or a later event has it: each byte of a
-            //   Russian letter is an event, and only the last one has the Latin letter.
-            Lisp_Object in_sequence;
+            // Used instead of `keysym' after a prefix key, or always if `x-latin-letters-wanted' is set.
+            // For example, C-x and then the Russian letter on the F key mean C-x f.
+            // - 0: the same as `keysym'.
+            // - nil: none, so the event is dropped. For example, that Russian letter is two events, one for each
+            //   of its bytes: the first has nil, the second has f.
+            Lisp_Object command_keysym;
         } key;
         struct {
             int32_t button;

@@ -246,18 +246,18 @@ static bool read_next_event(Lisp_Object event)
 }
 
 // After a prefix key, or if Latin letters are wanted, changes a letter of another script to the Latin letter on the
-// same key, as described at `in_sequence' in event.hpp. Returns false if the caller must drop E.
+// same key, as described at `command_keysym' in event.hpp. Returns false if the caller must drop E.
 static bool settle_key(event* e)
 {
-    if (e->type_code != key_press || e->key.in_sequence == box_int(0))
+    if (e->type_code != key_press || e->key.command_keysym == box_int(0))
         return true;
     Lisp_Object c = event_console_or_default(to_lisp(e));
     bool begins = as<command_builder>(as<console>(c)->command_builder)->key_events == nil;
     if (begins && !latin_letters_wanted)
         return true;
-    if (e->key.in_sequence == nil)
+    if (e->key.command_keysym == nil)
         return false;
-    e->key = {e->key.in_sequence, e->key.modifiers, box_int(0)};
+    e->key = {e->key.command_keysym, e->key.modifiers, box_int(0)};
     apply_keyboard_translate_table(e);
     return true;
 }

@@ -236,10 +236,11 @@ enum class value_kind : int32_t {
     varalias,
 };
 
-// Called before a value is stored. It may replace the value, or signal to refuse it. IN is the
-// buffer or console in which the variable is set, or nil. When the default of a slot is set, this is
-// called only for the buffers or consoles without a value of their own. `kill-all-local-variables'
-// resets slots without calling it.
+// Called before a value is stored. It may replace the value, or signal an error to refuse it. IN is
+// the buffer or console that gets the value, or nil if a native variable gets it.
+// A new default, such as that of `tab-width', is also stored in each buffer that uses the default.
+// This is called for each of these buffers, but not for the default itself.
+// `kill-all-local-variables' does not call it.
 using change_function = void (*)(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in, int flags);
 
 // The four record types that can be in a value cell. They are adjacent, so that one range test

@@ -12,7 +12,7 @@ Lisp_Object equal(Lisp_Object a, Lisp_Object b);
 using compare_function = int (*)(Lisp_Object later, Lisp_Object earlier, Lisp_Object argument);
 Lisp_Object sort_list_with_compare(Lisp_Object list, Lisp_Object argument,
                                    compare_function compare);
-// The elements of A count as earlier than those of B.
+// If an element of A and one of B are equal, the one of A comes first.
 Lisp_Object merge_sorted_lists(Lisp_Object a, Lisp_Object b, Lisp_Object argument,
                                compare_function compare);
 Lisp_Object sort(Lisp_Object list, Lisp_Object predicate);

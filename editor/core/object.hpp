@@ -263,7 +263,7 @@ enum class glyph_layout : uint32_t { text, outside_margin, inside_margin, whites
 struct extent {
     record_head head;
     int32_t start, end; // -1: detached
-    Lisp_Object object; // a buffer or string, nil, or t once destroyed
+    Lisp_Object object; // a buffer or string; nil: none; t: the extent is destroyed
     Lisp_Object face;
     struct flag_set {
         glyph_layout begin_glyph_layout : 2, end_glyph_layout : 2;

@@ -553,7 +553,7 @@ static Lisp_Object set_symbol_value_handler(Lisp_Object symbol, Lisp_Object type
 }
 
 // (defvaralias VARIABLE ALIAS)
-// Make VARIABLE another name for the variable ALIAS.
+// Make VARIABLE another name for ALIAS: both then have the value of ALIAS.
 // For example, after (defvaralias 'a 'b), setting `a' sets `b'.
 // If ALIAS is nil, make VARIABLE a separate variable again.
 static Lisp_Object defvaralias(Lisp_Object variable, Lisp_Object aliasee)

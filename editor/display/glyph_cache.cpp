@@ -129,7 +129,8 @@ void redraw_where_glyph_is_shown(Lisp_Object x)
     for_every_frame([=](frame* f) {
         bool shown = false;
         for_each_window(f, [&](window* w) { shown = shown || is_shown_in(w, x); });
-        if (shown) // draw it again, even if its size is the same
+        // X may look different now. So draw even the lines that have the same glyphs as before.
+        if (shown)
             mark_frame_changed(f, change_kind::frame);
         else if (as<glyph>(x)->glyph_type == glyph_kind::buffer)
             // Perhaps it was not shown because it had no image until now.

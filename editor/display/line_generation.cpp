@@ -226,8 +226,8 @@ static void end_when_full(text_line& t)
         t.rest->cursor = s.cursor == cursor_search::next_rune;
         s.cursor = cursor_search::ended;
     } else {
-        // The truncation glyph stands for the characters that are completely hidden.
-        if (s.pending->cur > 0)
+        bool char_partly_shown = s.pending->cur > 0;
+        if (char_partly_shown) // the truncation glyph stands for the text after this character
             ++s.position;
         s.pending->clear();
         t.next = scan_to_newline_quiet(t.b, t.position, 1);

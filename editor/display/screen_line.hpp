@@ -58,9 +58,8 @@ struct screen_block {
     Dynarr<screen_cell>* runes;
 };
 
-// Where a glyph beside the text is shown. The first word of each name is the place: "outer" is the
-// margin, "inner" the white space between the margin and the text. The second word is the glyph's
-// layout, such as `outside-margin'.
+// Where a glyph beside the text is shown. For example, outer_inside is for a glyph with the layout
+// `inside-margin' that is in the outer area of the margin (margins.cpp describes the areas).
 enum class margin_place : uint8_t {
     none, // no room for it
     outer_outside,

@@ -123,12 +123,11 @@ static Lisp_Object tag_holds_on(device* d, Lisp_Object predicate)
     return box_bool(predicate == nil || call_lisp(predicate, to_lisp(d)) != nil);
 }
 
-// First makes all tags apply to the device. If a predicate then signals an error, its tag and the
-// tags after it still apply.
 void compute_device_tag_matches(device* d)
 {
     Lisp_Object tags = user_tags, match = d->tag_matches = copy_alist(tags);
     gc_protect guard(tags, match);
+    // At first, let all tags apply: an error in a predicate would end the second loop early.
     for (Lisp_Object rest = match; is_cons(rest); rest = cdr_of(rest))
         cdr_of(car_of(rest)) = t;
     for (; is_cons(match); match = cdr_of(match), tags = cdr_of(tags))

@@ -150,7 +150,7 @@ window* resolve_window_or_selected(Lisp_Object x)
 
 void window_cached_spec_changed(Lisp_Object, window* w, Lisp_Object)
 {
-    clear_line_start_cache(w); // lines may now be higher, or begin elsewhere
+    clear_line_start_cache(w);
     mark_window_for_regeneration(w);
 }
 

@@ -51,7 +51,8 @@ struct window : lcrecord_head {
     uint32_t line_cache_buffer; // number of the buffer's record
     int32_t line_cache_width, line_cache_hscroll;
     int32_t max_line_chars;
-    // The number of characters after the last line shown; -1: no line follows.
+    // The number of characters from the start of the first line below the window to the end of the
+    // buffer; -1: no line is below.
     per_kind<int32_t> end_pos;
     Lisp_Object dedicated_to;
     Lisp_Object end_trigger;

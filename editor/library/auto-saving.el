@@ -197,11 +197,12 @@ FILE is nil for a text without a file."
   "Replace the text of the current buffer by that of SAVED, which becomes the buffer's auto-save file.
 If another editor is changing the same file, SAVED stays that editor's."
   (let ((others (and buffer-file-name (stringp (file-locked-p buffer-file-name))))
-        (older (and buffer-file-name (file-newer-than-file-p buffer-file-name saved)))
+        (file-is-newer (and buffer-file-name (file-newer-than-file-p buffer-file-name saved)))
         (buffer-read-only nil) (recovering-text t))
     (widen)
     (replace-text-by-file saved nil)
-    (if older (set-visited-file-modtime '(0 . 1))) ; saving asks before it overwrites the newer text
+    ;; Saving must ask before it replaces a newer file.
+    (if file-is-newer (set-visited-file-modtime '(0 . 1)))
     (goto-char (point-min))
     (setq buffer-auto-save-file-name saved
           own-auto-save-files (if (not others) (list saved))

@@ -1,8 +1,8 @@
 ;;; byte-compile.el --- compiling Lisp forms and functions
 
-;; The name of each special form but `quote' has the property `byte-compile': a function that writes the form's
-;; instructions (bytecode.el). Its arguments are the form and UNUSED. If UNUSED is nil, the code leaves the value of the
-;; form on the stack, otherwise nothing. To add another form to the compiler, give its name this property.
+;; Each special form but `quote' is compiled by its own function: the property `byte-compile' of the form's name. This
+;; function gets the form and a flag, and writes instructions (bytecode.el). If the flag is nil, they must leave the
+;; form's value on the stack; if it is t, nothing. To add another form to the compiler, give its name this property.
 
 (require 'bytecode)
 

@@ -78,7 +78,9 @@ Only modes of `auto-mode-alist' count: others are for the user to choose, and co
   "Edit the file NAME in place of the current buffer, which is killed."
   (interactive (list (read-file-name "Find alternate file: " nil buffer-file-name)))
   (let ((old (current-buffer)))
-    (auto-save-notes)                   ; so that the question below comes for notes without a file, too
+    ;; The question below comes only for buffers that have a file or are auto-saved.
+    ;; So turn on auto-saving for text that the user wrote in a buffer without a file.
+    (auto-save-notes)
     (if (and (buffer-modified-p)
              (or buffer-file-name buffer-auto-save-file-name)
              (not (yes-or-no-p (format "Buffer %s is modified; kill anyway? " (buffer-name)))))

@@ -197,7 +197,7 @@ An empty match after the last newline does not count."
   "Delete the lines after point that match REGEXP."
   (interactive "*sDelete lines matching regexp: ")
   (save-excursion
-    ;; Delete consecutive lines at once. One undo record for each line could exceed the memory for undoing.
+    ;; Delete consecutive lines together, because an undo record for each line could take too much memory.
     (let* ((start (point-at-bol)) (end start))
       (while (search-matching-line regexp)
         ;; Go to the line after the match. If the match ends with a newline, point is there already.

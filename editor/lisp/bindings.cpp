@@ -73,7 +73,7 @@ void push_unwind_handler(unwind_function function, Lisp_Object argument)
 
 // ---- Buffer-local bindings
 
-static Lisp_Object popped_symbol; // the variable whose binding ends, for the functions below
+static Lisp_Object symbol_being_unbound;
 
 static void in_buffer(Lisp_Object buffer, Lisp_Object (*change)(Lisp_Object, Lisp_Object),
                       Lisp_Object symbol, Lisp_Object value)
@@ -89,7 +89,7 @@ static void in_buffer(Lisp_Object buffer, Lisp_Object (*change)(Lisp_Object, Lis
 
 static Lisp_Object restore_buffer_local_binding(Lisp_Object pair)
 {
-    Lisp_Object symbol = popped_symbol;
+    Lisp_Object symbol = symbol_being_unbound;
     Lisp_Object value = car_of(pair), buffer = cdr_of(pair);
     release_cons(pair);
     buffer = lookup_buffer(buffer, false);
@@ -100,7 +100,7 @@ static Lisp_Object restore_buffer_local_binding(Lisp_Object pair)
 
 static Lisp_Object kill_buffer_local_binding(Lisp_Object buffer)
 {
-    Lisp_Object symbol = popped_symbol;
+    Lisp_Object symbol = symbol_being_unbound;
     buffer = lookup_buffer(buffer, false);
     if (buffer != nil && symbol_local_status(symbol, as<::buffer>(buffer)) != 0)
         in_buffer(
@@ -136,7 +136,7 @@ static void undo_newest()
 {
     binding_stack_entry entry = binding_stack[--binding_stack_depth];
     if (entry.function) {
-        popped_symbol = entry.symbol;
+        symbol_being_unbound = entry.symbol;
         gc_protect guard(entry.symbol, entry.saved);
         entry.function(entry.saved);
     } else if (symbol_local_status(entry.symbol, current_buffer_record) != 0) {

@@ -80,7 +80,7 @@ static void reset_signal_handlers()
         if (int terminal = open("/dev/tty", O_RDWR | O_CLOEXEC); terminal >= 0)
             ioctl(terminal, TIOCNOTTY);
     }
-    // If this fails, the program runs in the editor's own directory.
+    // If this fails, the program runs in the directory where the editor was started.
     [[maybe_unused]] int result = chdir(start->directory);
     int moved[3];
     for (int i = 0; i < 3; ++i)

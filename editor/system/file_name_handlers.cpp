@@ -1,4 +1,5 @@
-// Lisp functions that handle operations on certain files.
+// Lisp code can replace operations, like reading, for files with certain names.
+// `find-file-name-handler' finds the function to call instead.
 
 #include "core/lists.hpp"
 #include "core/quit.hpp"

@@ -123,8 +123,8 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
 // any other value means overwrite it.
 // Two values are special: with `anew' or `moved', a new file replaces NEWNAME,
 // even if that is a link. With `anew', the permissions can differ from those of
-// FILE: the owner of the copy can always read and write it, and nobody else can
-// if the copy cannot get the group and access list of FILE.
+// FILE: the owner of the copy can always read and write it. If the group or the
+// access list of FILE cannot be copied, only the owner has access to the copy.
 static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok,
                              Lisp_Object keep_date)
 {

@@ -9,17 +9,22 @@ from ctypes import POINTER, byref, c_char_p, c_int, c_long, c_short, c_uint, c_u
 from virtual_display import Color, VirtualDisplay, bind
 
 
+EVENT = [("type", c_int), ("serial", c_ulong), ("send_event", c_int), ("display", c_void_p)]
+SELECTION = [("requestor", c_ulong), ("selection", c_ulong), ("target", c_ulong), ("property", c_ulong),
+             ("time", c_ulong), ("room", c_long * 15)]
+
+
 class ClientMessage(ctypes.Structure):
-    _fields_ = [("type", c_int), ("serial", c_ulong), ("send_event", c_int), ("display", c_void_p),
-                ("window", c_ulong), ("message_type", c_ulong), ("format", c_int), ("data", c_long * 5),
+    _fields_ = [*EVENT, ("window", c_ulong), ("message_type", c_ulong), ("format", c_int), ("data", c_long * 5),
                 ("room", c_long * 12)]
 
 
-class SelectionEvent(ctypes.Structure):
-    """An XSelectionRequestEvent. An XSelectionEvent lacks the first window, so the later fields move up by one."""
-    _fields_ = [("type", c_int), ("serial", c_ulong), ("send_event", c_int), ("display", c_void_p),
-                ("windows", c_ulong * 2), ("selection", c_ulong), ("target", c_ulong), ("property", c_ulong),
-                ("time", c_ulong), ("room", c_long * 14)]
+class SelectionRequest(ctypes.Structure):
+    _fields_ = [*EVENT, ("owner", c_ulong), *SELECTION]
+
+
+class SelectionNotify(ctypes.Structure):
+    _fields_ = [*EVENT, *SELECTION]
 
 
 class CursorImage(ctypes.Structure):
@@ -164,14 +169,13 @@ class Display(VirtualDisplay):
         self.XSetSelectionOwner(self.display, self.atom("PRIMARY"), window, 0)
         self.sync()
         yield
-        event = self.wait_for_event(30, SelectionEvent)
-        requestor = event.windows[1]
-        self.XChangeProperty(self.display, requestor, event.property, self.atom("INCR"), 32, 0, bytes(8), 1)
-        answer = SelectionEvent(31, 0, 1, self.display, (c_ulong * 2)(requestor, event.selection), event.target,
-                                event.property, event.time)
-        self.XSendEvent(self.display, requestor, 0, 0, byref(answer))
+        event = self.wait_for_event(30, SelectionRequest)
+        self.XChangeProperty(self.display, event.requestor, event.property, self.atom("INCR"), 32, 0, bytes(8), 1)
+        answer = SelectionNotify(31, 0, 1, self.display, event.requestor, event.selection, event.target, event.property,
+                                 event.time)
+        self.XSendEvent(self.display, event.requestor, 0, 0, byref(answer))
         self.sync()
-        yield requestor, event.property
+        yield event.requestor, event.property
 
 
 class Tunnel:

@@ -188,9 +188,11 @@ class SeveralUsers(FolderTest):
             script = self.write(user + ".el", f"""{begin} (setq written 0)
                 (while (< written {times})
                   (condition-case nil (progn {write} (setq written (1+ written))) (error nil)))""")
-            os.mkdir(self.path(user))  # different users have different lock files
+            # Lock files are in the home directory, so users do not see each other's locks.
+            home = self.path(user)
+            os.mkdir(home)
             editors.append(subprocess.Popen([program("tessel-tty"), "-batch", "-l", script], cwd=self.folder,
-                                            env=os.environ | {"HOME": self.path(user), "XDG_RUNTIME_DIR": ""},
+                                            env=os.environ | {"HOME": home, "XDG_RUNTIME_DIR": ""},
                                             stdin=subprocess.DEVNULL, stderr=subprocess.DEVNULL))
         self.assertEqual([editor.wait(PATIENCE) for editor in editors], [0, 0, 0])
         with open(path, encoding="ascii") as file:

@@ -397,7 +397,7 @@ class Session(SessionTest):
         self.type("C-r", "I-search backward:")
         self.type(begin + b"{\r" + end, "(C)--L2--", "I-search backward: {")
         self.type("RET M-> C-u 3")
-        self.type(begin + b"+" + end + b"*", "|+*\n")  # C-u 3 repeats neither
+        self.type(begin + b"+" + end + b"*", "|+*\n")  # C-u 3 repeats neither + nor *
         # A slow connection delivers several pasted texts at once, with the keys that were typed between them.
         self.type(begin + b"1" + end + b", 2\r" + begin + b"3" + end, "+*1, 2\n3\n")
         self.type("C-x b")

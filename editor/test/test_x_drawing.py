@@ -70,8 +70,9 @@ class Drawing(OnPlainFrame):
         self.wait_for_colors({0xff00, BLUE}, 2, 0, 2)
         self.assertEqual(self.colors(0), {WHITE, BLACK})
         self.assertEqual(self.colors(14, 0, 2), {BLACK})
-        navy, firebrick = 0x80, 0xb22222
-        self.assertLessEqual({navy, firebrick}, self.colors(0, 8, 40))  # in the names of the buffer and its mode
+        buffer_name_color, mode_name_color = 0x80, 0xb22222
+        modeline_colors = self.colors(0, 8, 40)
+        self.assertLessEqual({buffer_name_color, mode_name_color}, modeline_colors)
         for column in (8, 10):
             lines = self.cell(column, 0, 2)
             self.assertEqual([len(set(line)) for line in lines], [1] * self.height)

@@ -3,7 +3,7 @@
 import signal
 import unittest
 
-from display import SelectionEvent
+from display import SelectionNotify
 from test_x_display import OnDisplay
 from test_x_widgets import FONTS
 
@@ -196,7 +196,7 @@ class Selections(OnDisplay):
         for breaks_off in ("ends", "hangs"):
             window = self.screen.make_window()
             self.screen.XConvertSelection(self.screen.display, 1, 31, 31, window, 0)
-            self.screen.wait_for_event(31, SelectionEvent)
+            self.screen.wait_for_event(31, SelectionNotify)
             if breaks_off == "ends":
                 self.screen.XDestroyWindow(self.screen.display, window)
                 self.screen.sync()

@@ -142,7 +142,7 @@ void extent_order::insert(int i, extent* e)
     block_of(std::max(i - 1, 0));
     int place = recent;
     if (blocks[place].count == full_capacity) {
-        // Most extents are added at the end. There, the full block stays full.
+        // Most extents are added at the end. Then E begins a new block, and no other extent moves.
         split(place, i == size() ? full_capacity : full_capacity / 2);
         place += i >= blocks[place + 1].first;
     }

@@ -73,7 +73,7 @@ static Lisp_Object insert(int count, Lisp_Object* args)
 }
 
 // (insert-before-markers &rest ARGS)
-// Insert the ARGS, strings or characters, at point.
+// Insert the ARGS, strings or characters, at point, and move point after them.
 // Markers at point move after them too.
 static Lisp_Object insert_before_markers(int count, Lisp_Object* args)
 {

@@ -39,7 +39,8 @@ static Lisp_Object point_marker(Lisp_Object dont_copy, Lisp_Object buffer)
 }
 
 // (goto-char POSITION &optional BUFFER)
-// Move point to POSITION, an integer or a marker, or to the nearest limit of the accessible region.
+// Move point to POSITION, an integer or a marker.
+// If POSITION is outside the accessible region, move point to the nearest limit of that region.
 // Return POSITION.
 Lisp_Object goto_char(Lisp_Object position, Lisp_Object buffer)
 {

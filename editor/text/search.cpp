@@ -302,13 +302,12 @@ static Lisp_Object quoted(Lisp_Object string)
     return string_from_bytes(regexp.data(), int(regexp.size()));
 }
 
-// A plain search compares single bytes, so it cannot ignore the case of letters of several bytes. These need a regexp,
-// unless the text is so long that the compiled pattern would be too large.
-static bool needs_regexp(std::span<const unsigned char> text)
+// A plain search compares single bytes, so it cannot ignore the case of letters of several bytes. A regexp search can.
+static bool needs_regexp(std::span<const unsigned char> wanted)
 {
-    constexpr size_t long_text = 4096;
-    return whole_letters_wanted() && text.size() < long_text &&
-           std::ranges::any_of(text, [](unsigned char byte) { return byte >= 0x80; });
+    constexpr size_t too_long_for_regexp = 4096;
+    return whole_letters_wanted() && wanted.size() < too_long_for_regexp &&
+           std::ranges::any_of(wanted, [](unsigned char byte) { return byte >= 0x80; });
 }
 
 static int run_search(const buffer_search& s, Lisp_Object string, search_kind kind)

@@ -31,7 +31,8 @@ static constinit struct {
 
 // ---- Recording
 
-constexpr int no_time = 1 << 16; // a value that the upper 16 bits of a time never have
+// In a record (t HIGH . LOW), this value of HIGH tells undo to leave the buffer modified. No time has this HIGH.
+constexpr int stays_modified = 1 << 16;
 
 static bool is_at_boundary(const buffer* b)
 {
@@ -155,7 +156,7 @@ static void adjust_records(Lisp_Object records, change_by_program change)
                 change.end += size;
             }
         } else if (first == t && is_cons(rest)) {
-            car_of(rest) = box_int(no_time); // the text differs from the file's
+            car_of(rest) = box_int(stays_modified); // the text differs from the file's
         } else if (is<extent>(first) && is_cons(rest) && is_cons(cdr_of(rest))) {
             change.move_range(car_of(rest), car_of(cdr_of(rest)));
         }
@@ -247,7 +248,7 @@ void undo_forget_saved_states(buffer* b)
     for (Lisp_Object tail = b->undo_list; is_cons(tail); tail = cdr_of(tail)) {
         Lisp_Object entry = car_of(tail);
         if (is_cons(entry) && car_of(entry) == t && is_cons(cdr_of(entry)))
-            car_of(cdr_of(entry)) = box_int(no_time);
+            car_of(cdr_of(entry)) = box_int(stays_modified);
     }
 }
 
@@ -331,14 +332,13 @@ static void insert_deleted_text(buffer* b, Lisp_Object text, int position)
         goto_char(box_int(place), nil);
 }
 
-// Undo has reached a point at which the buffer was unmodified. visited_modtime was (HIGH, LOW) then. If it is still the
-// same, marks the buffer as unmodified again and returns true. But HIGH is no_time if the file has been written since,
-// or if a program has changed the text since: then the buffer stays modified.
+// Undo has come back to a state in which the buffer was unmodified. The buffer's visited_modtime was (HIGH, LOW) then.
+// If it is still the same, marks the buffer as unmodified and returns true.
 static bool restore_unmodified_state(buffer* b, Lisp_Object high, Lisp_Object low)
 {
     check_integer(high);
     check_integer(low);
-    if (high == box_int(no_time) ||
+    if (high == box_int(stays_modified) ||
         uint32_t(b->visited_modtime) !=
             (uint32_t(unbox_int(high)) << 16) + uint32_t(unbox_int(low)))
         return false;

@@ -69,23 +69,23 @@ static bool shift_matters(const device* d, const XKeyEvent& key, Lisp_Object key
 // ---- Keys, buttons, motion
 
 static void fill_key(const device* d, const XKeyEvent& key, Lisp_Object keysym, uint8_t modifiers,
-                     Lisp_Object in_sequence, event* to)
+                     Lisp_Object command_keysym, event* to)
 {
     to->type_code = event_type_code::key_press;
     to->channel = d->console;
     to->timestamp = uint32_t(key.time);
-    to->key = {keysym, modifiers, in_sequence};
+    to->key = {keysym, modifiers, command_keysym};
 }
 
 // Produce one key event for each byte of the letter, like a terminal.
 static void convert_letter(const device* d, const XKeyEvent& key, const std::string& bytes,
-                           Lisp_Object in_sequence, event* to)
+                           Lisp_Object command_keysym, event* to)
 {
     for (size_t i = 0; i < bytes.size(); ++i) {
         bool is_last = i == bytes.size() - 1;
         Lisp_Object before = is_last ? nil : make_event();
         fill_key(d, key, box_char(static_cast<unsigned char>(bytes[i])), 0,
-                 is_last || in_sequence == box_int(0) ? in_sequence : nil,
+                 is_last || command_keysym == box_int(0) ? command_keysym : nil,
                  is_last ? to : as_event(before));
         if (!is_last)
             x_queue_event(before);
@@ -100,19 +100,19 @@ static bool convert_key(device* d, XKeyEvent& key, event* to)
         return false;
     std::string text;
     KeySym pressed = x_look_up_key(d, &key, &text);
-    Lisp_Object in_sequence = x_keysym_to_lisp(x_keysym_of_command(d, key, pressed), false);
+    Lisp_Object command_keysym = x_keysym_to_lisp(x_keysym_of_command(d, key, pressed), false);
     bool is_letter = !text.empty() && ((text[0] & 0x80) || pressed == NoSymbol);
     if (is_letter && !has_modifier && x_data(d)->types_utf_8) {
-        convert_letter(d, key, text, pressed == NoSymbol ? box_int(0) : in_sequence, to);
+        convert_letter(d, key, text, pressed == NoSymbol ? box_int(0) : command_keysym, to);
         return true;
     }
-    Lisp_Object keysym = has_modifier ? in_sequence : x_keysym_to_lisp(pressed, false);
+    Lisp_Object keysym = has_modifier ? command_keysym : x_keysym_to_lisp(pressed, false);
     if (keysym == nil)
         return false;
     bool is_composed = key.keycode == 0;
     if ((modifiers & modifier_shift) && (is_composed || !shift_matters(d, key, keysym)))
         modifiers &= ~modifier_shift;
-    fill_key(d, key, keysym, modifiers, keysym == in_sequence ? box_int(0) : in_sequence, to);
+    fill_key(d, key, keysym, modifiers, keysym == command_keysym ? box_int(0) : command_keysym, to);
     return true;
 }
 

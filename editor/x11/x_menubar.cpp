@@ -200,14 +200,12 @@ bool menu_conversion::convert(Lisp_Object description, wlib_value* item, int dep
     return true;
 }
 
-// Return null if everything is left out. Forbid garbage collection meanwhile, because it does not
-// see the Lisp objects in the new items.
 static wlib_tree menu_descriptor_to_items(Lisp_Object description,
                                           const menu_conversion& conversion)
 {
     int bindings = binding_depth();
     push_unwind_handler(restore_gc_forbidden, box_int(gc_forbidden));
-    gc_forbidden = 1;
+    gc_forbidden = 1; // garbage collection does not see the Lisp objects in the new items
     auto tree = std::make_unique<wlib_value>();
     if (!conversion.convert(description, tree.get(), 0))
         tree = nullptr;

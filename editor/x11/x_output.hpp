@@ -11,13 +11,14 @@
 
 // ---- Graphics contexts (x_output.cpp)
 
-// The values of a graphics context. Those that are not set have the server's defaults. Don't store
-// the context: the cache may free it. Callers that set clip rectangles must remove them.
+// The values of a graphics context. If one is nil, it has the server's default.
 struct x_gc_request {
     Lisp_Object font = nil;
     Lisp_Object foreground = nil, background = nil; // colours, or the server's numbers for them
     Lisp_Object background_pixmap = nil;            // an image to fill with
 };
+// Return a context from a cache. Don't store it: the cache may free it. If you set its clip
+// rectangles, remove them after drawing, because other callers get the same context.
 GC x_get_gc(const device* d, const x_gc_request& request);
 unsigned long x_pixel_of_color(Lisp_Object color);
 

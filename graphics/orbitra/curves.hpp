@@ -1,5 +1,5 @@
-// The critical curves, where the map folds the plane, and points whose orbits hit a target,
-// such as the diagonal.
+// Critical curves: the points where the map folds the plane.
+// Pre-images: the points whose orbits hit a target, such as the diagonal.
 #pragma once
 
 #include "maps.hpp"

@@ -312,7 +312,8 @@ void flood(double low, double high)
 {
     if (!has_hits())
         return;
-    // Repaint one more count at each end: rounding may have left it out.
+    // Because of rounding errors, a limit can be 4.999, not 5. So extend the range by 1 at each
+    // end.
     const double range = double(maxhist) - minhist;
     const int first = int(minhist + range * low) - 1, last = int(minhist + range * high) + 1;
     repaint_hits([&](int count) {

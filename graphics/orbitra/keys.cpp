@@ -131,14 +131,13 @@ static void toggle_lyapunov_window(plot_window&)
 static void toggle_lyapunov(plot_window&)
 {
     switch_lyapunov();
-    const double a = x, b = y;
+    const double old_x = x, old_y = y; // the next point of the old picture
     hold_main(vexel ? lyajec : canvas);
     show_empty(*which);
     reset_params();
-    if (!vexel) {
-        // These parameters were the axes of the old picture. Set them to the point it had reached.
-        params[size_t(p1)] = a;
-        params[size_t(p2)] = b;
+    if (!vexel) { // the axes of the old picture were these parameters
+        params[size_t(p1)] = old_x;
+        params[size_t(p2)] = old_y;
     }
     name_orbits();
     if (portrait)

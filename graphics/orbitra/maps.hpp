@@ -1,4 +1,4 @@
-// The table of the maps of the plane: their functions, default parameters and the part to show.
+// The maps: functions that compute the next point of an orbit from the previous one.
 #pragma once
 
 #include <array>

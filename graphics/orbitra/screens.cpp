@@ -1,4 +1,4 @@
-// The information and the help window.
+// The information window and the help window.
 
 #include "screens.hpp"
 

@@ -1,8 +1,8 @@
 // Animates a picture by moving the colours through the cells of the colour map.
 #pragma once
 
-// Rotates the colours with indexes start to count - 1 by one cell after each delay, until an event
-// arrives. Delays are in milliseconds.
+// Rotates the colours from Colors[start] to Colors[count - 1] by one cell after each delay, until
+// an event arrives. Delays are in milliseconds.
 void Spin(int start, int count, int delay, int direction);
 
 // Moves the colours by count * cycles cells, and then back. With until_event, an event ends this

@@ -1,4 +1,4 @@
-// Shared by the IPX printers: the table of server types, and the printer for NCP.
+// For ipx.cpp: the names of server types, and the function that prints NCP packets.
 #pragma once
 
 #include "packet.hpp"

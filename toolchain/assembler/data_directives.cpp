@@ -13,8 +13,6 @@
 #include <cctype>
 #include <climits>
 
-// Reads a value to store in SIZE bytes. If it is a distance between two labels that does not fit
-// into 2 bytes, VALUE gets the labels: emit_expr() then adds a long jump (see broken_word).
 static void data_expression(expressionS* value, int size)
 {
     char* start = input_line_pointer;
@@ -22,6 +20,9 @@ static void data_expression(expressionS* value, int size)
     bool fits = value->X_add_number >= -32768 && value->X_add_number <= 65535;
     if (size != 2 || value->X_op != O_constant || fits)
         return;
+    // The number does not fit into 2 bytes. If it is the distance between two labels, the program
+    // uses it to jump to one of them, and can use a nearer jump to that label instead (see
+    // broken_word). For this, return the labels, not the number.
     input_line_pointer = start;
     expressionS distance;
     expression_of_distances(&distance);

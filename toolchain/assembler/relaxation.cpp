@@ -171,23 +171,23 @@ static void grow_earlier_jumps(segT segment)
     std::vector<fragS*> fragments;
     for (fragS* f = first_fragment(segment); f; f = f->fr_next)
         fragments.push_back(f);
-    // Ignore jumps over alignments and the like: their padding may absorb the growth.
-    size_t end = fragments.size(); // the next fragment with such padding
+    size_t nearest_padding = fragments.size();
     // growth[n] is the total growth of fragment n and all later fragments.
-    std::vector<addressT> growth(end + 1);
-    for (size_t n = end; n-- > 0;) {
+    std::vector<addressT> growth(fragments.size() + 1);
+    for (size_t n = fragments.size(); n-- > 0;) {
         fragS* fragment = fragments[n];
         growth[n] = growth[n + 1];
         if (fragment->fr_type == rs_machine_dependent) {
             size_t target = fragment->fr_symbol->sy_frag->fr_order;
-            if (target <= n || target > end)
+            // Ignore jumps over padding, which may absorb the growth.
+            if (target <= n || target > nearest_padding)
                 continue;
             int former = md_relax_table[fragment->fr_subtype].rlx_length;
             size_of_jump(fragment, fragment->fr_address + addressT(fragment->fr_fix),
                          growth[n + 1] - growth[target]);
             growth[n] += addressT(md_relax_table[fragment->fr_subtype].rlx_length - former);
         } else if (fragment->fr_type != rs_fill) {
-            end = n;
+            nearest_padding = n;
         }
     }
 }

@@ -200,7 +200,7 @@ static int escaped_character(raw_input& input)
     return value & 0xff;
 }
 
-// Replaces 'c by the character's number. The closing quote is optional.
+// Replaces a character constant by the character's number. The closing quote is optional.
 static char* scrub_character(raw_input& input, char* to)
 {
     int byte = input.next();

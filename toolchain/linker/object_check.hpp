@@ -1,4 +1,4 @@
-// Checks the relocations and symbols of an input, which the object-file library trusts.
+// Checks the relocations and symbols of input files, because the object-file library does not.
 #pragma once
 
 #include "tether.hpp"

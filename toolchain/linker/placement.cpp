@@ -110,7 +110,7 @@ void wild_doit(statement_list& list, asection* section, output_section_statement
     list.append(placed);
     section->output_section = output;
     add_flags(os, section);
-    if (relocatable_link()) // the library would omit the contents of an excluded section
+    if (relocatable_link()) // only the final link leaves out excluded sections
         section->flags &= ~flagword(SEC_EXCLUDE);
     output->alignment_power = std::max(output->alignment_power, section->alignment_power);
     if (os->section_alignment != -1)

@@ -115,7 +115,7 @@ static void process_line(sb& line)
     sb statement;
     bool has_characters = at(line, index) == '.' && takes_characters(name_at(line, index + 1));
     process_statement(index, line, statement, has_characters);
-    // In `size = . - start', a colon would turn the name into a label.
+    // In `size = . - start', the name is not a label, but write_label() would add a colon.
     if (at(statement, 0) == '=') {
         sb_print_at(outfile, 0, label);
         putc('\t', outfile);

@@ -120,7 +120,7 @@ int exp_parse(int index, sb& line, exp_t& result);
 // Stores the value of an expression in VALUE. If the expression contains symbols, reports MESSAGE
 // and stores the value without them.
 int exp_get_abs(const char* message, int index, sb& line, int& value);
-// Call this with INDEX after an expression. Returns whether nothing or only a comment follows.
+// Returns whether the expression before INDEX is the statement's last operand.
 bool operands_end(int index, const sb& line);
 // Reports an error if there is text after the last expression of a statement.
 void check_end(int index, const sb& line);

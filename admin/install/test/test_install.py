@@ -74,7 +74,7 @@ class Install(FolderTest):
 
     def test_a_failed_copy_changes_nothing(self):
         self.write("old", "old")
-        # Reading this file from the start fails.
+        # This file can be opened, but reading it fails.
         unreadable = "/proc/self/mem"
         self.assertEqual(self.install("-b", unreadable, "old"), (1, f"{unreadable}: Input/output error\n"))
         # A size limit simulates a disk that becomes full during the copy.

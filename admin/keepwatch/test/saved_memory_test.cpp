@@ -213,9 +213,9 @@ TEST(saved_memory, shows_every_kind_of_file)
 TEST(saved_memory, shows_whether_paths_are_complete)
 {
     saved_memory memory;
-    vnode root{root_of_file_system, VDIR, memory.file_system(ufs), 0, 0, 0, 0};
-    const address top = memory.put(root);
     const address inode = memory.put(kernel::inode{12, 34, disk, 0});
+    vnode root{root_of_file_system, VDIR, memory.file_system(ufs), 0, inode, 0, 0};
+    const address top = memory.put(root);
     const address directory = memory.vnode_of(VDIR, ufs, inode);
     const address file = memory.vnode_of(VREG, ufs, inode);
     const address lost = memory.vnode_of(VREG, ufs, inode);
@@ -234,8 +234,6 @@ TEST(saved_memory, shows_whether_paths_are_complete)
 
     Lp = &Lproc.at(0);
     for (lfile& file : Lp->files) {
-        // Without this, an error message would be listed for the root, because it has no inode.
-        file.name.clear();
         file.mount_directory = "/disk";
         file.mount_device = "device";
     }

@@ -19,20 +19,20 @@ _ONE = [(4, _UP[2:16])] * 32
 
 
 class Format:
-    """A kind of frame; rate and frequency are the header's indices."""
+    """A kind of frame."""
 
-    def __init__(self, layer, mode, rate, frequency, extension=0, padding=0, protected=0, flags=0):
+    def __init__(self, layer, mode, rate_index, frequency_index, extension=0, padding=0, protected=0, flags=0):
         self.layer, self.mode, self.protected = layer, mode, protected
         self.channels = 1 if mode == SINGLE else 2
         self.word = (0xFFF8 | 4 - layer << 1 | 1 - protected) << 16 | (
-            rate << 12 | frequency << 10 | padding << 9 | mode << 6 | extension << 4 | flags << 2)
-        hertz = FREQUENCIES[frequency]
+            rate_index << 12 | frequency_index << 10 | padding << 9 | mode << 6 | extension << 4 | flags << 2)
+        hertz = FREQUENCIES[frequency_index]
         extra = padding if hertz == 44100 else 0
         if layer == 1:
-            self.bytes = (12 * 32000 * rate // hertz + extra) * 4
+            self.bytes = (12 * 32000 * rate_index // hertz + extra) * 4
             self.tables = _ONE
         else:
-            kilobits = [0, 32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384][rate]
+            kilobits = [0, 32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384][rate_index]
             self.bytes = 144000 * kilobits // hertz + extra
             each = kilobits / self.channels
             self.tables = (_LOW[:12 if hertz == 32000 else 8] if each <= 48 else

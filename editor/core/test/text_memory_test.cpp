@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-// Starts the allocator twice: as before the dump, and then as in the dumped program.
+// The first start of the allocator is the one before the dump, the second is the one in the dumped program.
 TEST(text_memory, blocks_allocated_before_the_dump_stay_valid)
 {
     const mapping_counters& count = text_mapping_counters;

@@ -123,19 +123,19 @@ class OnDisplay(FolderTest):
         self.assertEqual(len(set(sum(read_picture(self.saved)[1], []))), 1)
 
     def test_hits_of_the_origin_are_drawn_over_critical_points(self):
-        # Kind 3 draws the points whose orbits hit a critical point. Kind 6 draws those whose orbits hit the origin.
-        # Kind 8 draws the hits of critical points in the colour of kind 6, then the hits of the origin over them in the
-        # colour of kind 3. Here, the origin is the only critical point. So kind 8 draws the same points twice, and the
-        # colour of kind 3 remains.
+        # Kind 8 draws the points whose orbits hit a critical point. Then it draws those whose orbits hit the origin, in
+        # another colour. Here, the origin is the only critical point, so these are the same points, and only the second
+        # colour remains. Kind 6 draws the same points in the first colour, and kind 3 in the second.
         pictures = []
-        for kind in "3", "6", "8":
+        for kind in "6", "3", "8":
             self.start(*"-T 14 -8 0 -A 0 -B 0 -p -x -.01 -y -.01 -w .02 -h .02 -W 24 -H 16 -S 4 -n 4".split(),
                        "-P", kind)
             window = self.screen.window("Pre-Critical Curves")
             self.screen.wait_for(lambda: self.screen.is_idle(self.program), "finished picture")
             pictures.append(self.screen.picture(window))
-        self.assertEqual(pictures[2], pictures[0])
-        self.assertNotEqual(pictures[2], pictures[1])
+        first_color, second_color, both = pictures
+        self.assertEqual(both, second_color)
+        self.assertNotEqual(both, first_color)
 
     def test_zoom_keys_and_colors(self):
         self.start("-T", "14", "-8", "0", "-9", "4", "-W", "60", "-H", "40")

@@ -404,8 +404,8 @@ static bool is_distance_to_got(const expressionS* value)
            (value->X_op == O_add && value->X_op_symbol->sy_value.X_op == O_subtract);
 }
 
-// The source counts the distance from the start of the instruction. The linker counts it from the
-// bytes that hold the distance, so the number of bytes before them must be added.
+// `addl $_GLOBAL_OFFSET_TABLE_, %ebx` adds the table's distance from the start of the instruction.
+// The linker counts from the operand instead, so its distance would be out.length too small.
 static void output_distance_to_got(instruction_bytes& out, expressionS distance)
 {
     distance.X_add_number = wrapping_add(distance.X_add_number, out.length);
