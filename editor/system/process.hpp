@@ -57,7 +57,7 @@ Lisp_Object set_process_filter(Lisp_Object process,
 int process_read_output(process* p); // bytes read; 0: the end; -1: see errno
 // Inserts TEXT into the process's live buffer. False: that failed, and a warning gives the reason.
 bool insert_at_process_mark(process* p, const char* text, int size);
-// Calls a filter or sentinel. False: C-g ended it after a second or more, so it seems endless.
+// Calls a filter or sentinel. Returns false if it ran for a second or more, and the user ended it with C-g.
 bool call_process_function(const char* warning_text, Lisp_Object function, process* p,
                            Lisp_Object text);
 

@@ -31,7 +31,7 @@ static constinit struct {
 
 // ---- Modes
 
-// A buffer has the default value until it gets its own value. Changing the major mode removes its own value.
+// A buffer has the default value until the variable is set there. A change of the major mode brings the default back.
 constexpr int follows_default = 1;
 constexpr int own = 0;            // each buffer has its own value; changing the major mode keeps it
 constexpr int of_major_mode = -1; // like `own', but changing the major mode resets the value
