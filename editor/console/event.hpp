@@ -42,11 +42,10 @@ struct event {
         struct {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
-            // Used instead of `keysym' after a prefix key, or always if `x-latin-letters-wanted' is set.
-            // For example, C-x and then the Russian letter on the F key mean C-x f.
-            // - 0: the same as `keysym'.
-            // - nil: none, so the event is dropped. For example, that Russian letter is two events, one for each
-            //   of its bytes: the first has nil, the second has f.
+            // The key that replaces `keysym' after a prefix key, or always if `x-latin-letters-wanted' is set. For
+            // example, C-x and then the Russian letter on the F key mean C-x f. Two values are special: 0 means that
+            // `keysym' stays, and nil means that the event is dropped. A letter of two bytes makes two events: the
+            // first has nil here, the second has the Latin letter.
             Lisp_Object command_keysym;
         } key;
         struct {

@@ -85,7 +85,8 @@ Lisp_Object lookup_in_translation_map(Lisp_Object event_chain, bool use_key_tran
 // If fewer than COUNT keys are already a complete sequence, returns their number instead of a binding.
 Lisp_Object lookup_keys_in_keymap(Lisp_Object keymap, const key_data* keys, int count,
                                   bool accept_default);
-std::vector<key_data> keys_from_arg(Lisp_Object sequence); // a string, a vector or one key
+// SEQUENCE is a string, a vector or a single key.
+std::vector<key_data> keys_from_arg(Lisp_Object sequence);
 Lisp_Object key_binding(Lisp_Object keys, Lisp_Object accept_default);
 
 // ---- Descriptions (key_description.cpp)

@@ -112,7 +112,7 @@ void tty_frame_show(frame* f);
 void tty_frame_hide(frame* f);
 int tty_frame_visible(frame* f);
 
-// What to send to a terminal to make the colour its foreground or background; nil: not registered.
+// The strings that make a terminal use the colour. Both are nil if the colour is not registered.
 struct tty_color_strings {
     Lisp_Object foreground, background;
 };

@@ -237,10 +237,9 @@ enum class value_kind : int32_t {
 };
 
 // Called before a value is stored. It may replace the value, or signal an error to refuse it. IN is
-// the buffer or console that gets the value, or nil if a native variable gets it.
-// A new default, such as that of `tab-width', is also stored in each buffer that uses the default.
-// This is called for each of these buffers, but not for the default itself.
-// `kill-all-local-variables' does not call it.
+// the buffer or console that gets the value, or nil if a native variable gets it. When a new default
+// is set, this function is called for each buffer or console that uses the default, but not for the
+// default itself. `kill-all-local-variables' does not call this function.
 using change_function = void (*)(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in, int flags);
 
 // The four record types that can be in a value cell. They are adjacent, so that one range test

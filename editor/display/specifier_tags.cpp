@@ -127,7 +127,8 @@ void compute_device_tag_matches(device* d)
 {
     Lisp_Object tags = user_tags, match = d->tag_matches = copy_alist(tags);
     gc_protect guard(tags, match);
-    // At first, let all tags apply: an error in a predicate would end the second loop early.
+    // First, let all tags apply. If a predicate signals an error, the second loop ends there, and the
+    // remaining tags still apply.
     for (Lisp_Object rest = match; is_cons(rest); rest = cdr_of(rest))
         cdr_of(car_of(rest)) = t;
     for (; is_cons(match); match = cdr_of(match), tags = cdr_of(tags))

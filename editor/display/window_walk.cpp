@@ -88,7 +88,8 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
         all_frames = nil;
     }
 
-    // The walk may never come back to START, but go round through minibuffers that do not count.
+    // Without this limit, the loop could run forever: through minibuffers that do not count, without
+    // ever reaching START.
     Lisp_Object x = start;
     for (int steps = 0; steps < 1000; ++steps) {
         x = neighbour_leaf(x, all_frames, device, d);

@@ -389,8 +389,8 @@ constinit primitive print_target_primitives[] = {
 constinit forwarded_variable print_target_variables[] = {
     // The default stream for the printing functions.
     {"standard-output", standard_output},
-    // Text that is printed in the echo area becomes a message of this kind, a symbol.
-    // The argument LABEL of `append-message' is such a symbol, too.
+    // The label of text that is printed in the echo area.
+    // It is a symbol, like the argument LABEL of `append-message'.
     {"print-message-label", print_message_label},
 };
 

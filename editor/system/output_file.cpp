@@ -194,7 +194,8 @@ static bool others_write_to(owned_descriptor& file)
         return os_open(path.c_str(), flags | O_NONBLOCK | O_NOCTTY);
     };
     owned_descriptor reading(open_again(file, O_RDONLY));
-    // On a network file system, a lease does not show whether other programs have the file open.
+    // The check below uses a lease. On a network file system, a lease does not show whether other programs have the
+    // file open.
     if (reading < 0 || is_on_network_file_system(reading))
         return false;
     file.close();

@@ -31,7 +31,8 @@ static constinit struct {
 
 // ---- Modes
 
-// A buffer has the default value until the variable is set there. A change of the major mode brings the default back.
+// With `follows_default', a buffer has the default value until the variable is set there, and again after a change of
+// the major mode.
 constexpr int follows_default = 1;
 constexpr int own = 0;            // each buffer has its own value; changing the major mode keeps it
 constexpr int of_major_mode = -1; // like `own', but changing the major mode resets the value

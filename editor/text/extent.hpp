@@ -68,7 +68,7 @@ extent* copy_extent_internal(extent* source, int start, int end, Lisp_Object obj
 void drop_inherited_text_properties(Lisp_Object buffer, int position, int length,
                                     Lisp_Object string, int offset);
 
-// Gives the text between START and END the text property that E stores, if any. Returns whether E stores one.
+// If E stores a text property, adds this property to the text between START and END. Returns whether E stores one.
 bool paste_text_property(extent* e, int start, int end, Lisp_Object object);
 
 // ---- Redisplay

@@ -205,8 +205,8 @@ static void move_forward(const extent_order& starts, int from, int to, extent_or
         find_covering(starts, to, covering);
         return;
     }
-    // Go backwards: of several extents with the same range, the oldest is the last in end_order, and
-    // extent_order_delete() finds the oldest fastest.
+    // Go backwards: if several extents have the same range, extent_order_delete() is fastest for the
+    // last of them.
     for (int left = covering.end_order.first_where([=](const extent& e) { return e.end >= to; });
          left > 0; --left)
         extent_order_delete(covering, covering.end_order[left - 1]);

@@ -31,7 +31,8 @@ static constinit struct {
 
 // ---- Recording
 
-// In a record (t HIGH . LOW), this value of HIGH tells undo to leave the buffer modified. No time has this HIGH.
+// A record (t HIGH . LOW) contains the time of the visited file. This value of HIGH, which no time has, tells undo to
+// leave the buffer modified.
 constexpr int stays_modified = 1 << 16;
 
 static bool is_at_boundary(const buffer* b)
@@ -148,8 +149,9 @@ static void adjust_records(Lisp_Object records, change_by_program change)
             int place = std::abs(unbox_int(rest)), size = as_string(first).size;
             rest = box_int(unbox_int(rest) < 0 ? -change.moved(place) : change.moved(place));
             if (change.start < place && place < change.end) {
-                // Example: the user deleted the b of `abc', and then the program removed `ac'. The older records refer
-                // to `abc', where a and c are two ranges. CHANGE can describe only one, so drop these records.
+                // For example, the text was `abc'. The user deleted b, and then the program removed a and c. The older
+                // records refer to `abc'. There, a and c are two ranges, but CHANGE can describe only one. So drop the
+                // older records.
                 cdr_of(cell) = nil;
             } else if (place < change.start || (place == change.start && place < change.end)) {
                 change.start += size;

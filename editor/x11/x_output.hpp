@@ -76,8 +76,8 @@ void x_draw_modeline_bevel(window* w, const screen_line& line);
 
 // Draw the edges of a raised area. Exchange TOP and BOTTOM to draw a sunken one.
 void x_draw_bevel(frame* f, int x, int y, int width, int height, GC top, GC bottom, int thickness);
-// If TOP equals BACKGROUND, make it 20% brighter. If BOTTOM does, make it 40% darker. Black stays
-// black: if both are black, TOP becomes FALLBACK.
+// If TOP equals BACKGROUND, make TOP 20% brighter. If BOTTOM equals BACKGROUND, make BOTTOM 40%
+// darker. If both still equal BACKGROUND, because it is black, set TOP to FALLBACK.
 void x_bevel_shadow_colors(frame* f, unsigned long* top, unsigned long* bottom,
                            unsigned long background, unsigned long fallback);
 

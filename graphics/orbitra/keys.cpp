@@ -131,11 +131,12 @@ static void toggle_lyapunov_window(plot_window&)
 static void toggle_lyapunov(plot_window&)
 {
     switch_lyapunov();
-    const double old_x = x, old_y = y; // the next point of the old picture
+    const double old_x = x, old_y = y;
     hold_main(vexel ? lyajec : canvas);
     show_empty(*which);
     reset_params();
-    if (!vexel) { // the axes of the old picture were these parameters
+    if (!vexel) {
+        // In the old picture, x and y were the values of two parameters. Keep these values.
         params[size_t(p1)] = old_x;
         params[size_t(p2)] = old_y;
     }

@@ -20,9 +20,9 @@ static void data_expression(expressionS* value, int size)
     bool fits = value->X_add_number >= -32768 && value->X_add_number <= 65535;
     if (size != 2 || value->X_op != O_constant || fits)
         return;
-    // The number does not fit into 2 bytes. If it is the distance between two labels, the program
-    // uses it to jump to one of them, and can use a nearer jump to that label instead (see
-    // broken_word). For this, return the labels, not the number.
+    // The number does not fit into 2 bytes. If it is the distance between two labels, return the
+    // labels instead. Then the assembler can add a jump to the distant label, and store the
+    // distance to that jump (see broken_word).
     input_line_pointer = start;
     expressionS distance;
     expression_of_distances(&distance);

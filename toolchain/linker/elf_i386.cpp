@@ -84,7 +84,8 @@ static void record_needed()
 }
 
 // The global offset table begins with words for the dynamic linker. In static programs, these words
-// must go: the library does not count them in the offsets of indirect functions (ifuncs).
+// must go: the object-file library computes the offsets of indirect functions (ifuncs) without
+// them.
 static void drop_words_of_dynamic_linker()
 {
     for (const input_statement* entry : file_chain) {

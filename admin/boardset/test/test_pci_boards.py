@@ -13,7 +13,7 @@ class PciBoards(unittest.TestCase):
     def test_the_life_of_a_board(self):
         with machine_with_drivers() as machine:
             machine.write("etc/inst/nd/dlpimdi", "net7:x0:N:0::N\n")
-            # boardset doesn't copy empty files. It must install the board without this one.
+            # An empty file. boardset doesn't copy it, but must still install the board.
             machine.write("etc/inst/nd/netX/Space.c", "")
             result = machine.run("-t", "-b", commands=["idinstall 1 0 0 1 KEY=3"])
             self.assertIn(SUCCESS + "{YOU_RUN_IDBUILD {N}}", result.stdout)

@@ -61,7 +61,7 @@
        ("|Привет ПРИВЕТ" (typed-search "ПРИВЕТ") "Привет ПРИВЕТ|")
        ("Über über|" (typed-search "ü" t) "Über |über")
        ("|a.Ж ab.ж" (typed-search "b.ж") "a.Ж ab.ж|")
-       ;; Ѡ does not match р, although it has the first byte of р and the last byte of Р.
+       ;; A small р matches р and Р. It must not match Ѡ, which has the first byte of р and the last byte of Р.
        ("|РѠр" (typed-search "рр") "|РѠр")
        ("|a foo Foo" (typed-search "Foo") "a foo Foo|")
        ("a|b Éc" (zap-to-char 1 "é") "a|c"))
