@@ -1,6 +1,7 @@
 // The resource manager stores a board's parameters at a key, and a copy at a backup key. If a board
-// has moved to another key, the copy is used to fill that key. If a board is missing, the network
-// must not start, because frames would go out on the wrong board.
+// has moved to another key, its parameters are copied there from the backup key. If a board is
+// missing, the network must not start: frames that should go out on this board could go out on
+// another one.
 
 #include "boot_check.hpp"
 

@@ -155,7 +155,9 @@ static Lisp_Object event_channel(Lisp_Object object)
 }
 
 // (event-process EVENT)
-// Return the process whose output the process event EVENT announces.
+// Return the process that EVENT is about.
+// EVENT must be a process event. It means that the process has output to
+// read, or that its output has ended.
 static Lisp_Object event_process(Lisp_Object object)
 {
     const event* e = checked_event(object, event_symbol.process_event_p, [](event_type_code type) {

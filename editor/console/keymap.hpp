@@ -50,7 +50,8 @@ void key_description_to_event(Lisp_Object specification, Lisp_Object event, bool
 bool event_matches_key(event* e, Lisp_Object specification);
 void fill_key_event(event* e, const key_data& key); // a key-press event of the selected console
 bool is_meta_prefix(const key_data& key);
-// Whether FIRST_KEY comes before SECOND_KEY. Characters come first, then modifiers, then all other keys.
+// Whether FIRST_KEY comes before SECOND_KEY. Characters come first, then the integers that stand for
+// modifiers, then all other keys.
 bool keymap_sort_compare(Lisp_Object first_key, Lisp_Object second_key);
 
 // ---- One keymap

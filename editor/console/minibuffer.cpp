@@ -246,8 +246,9 @@ struct common_start {
         size = same;
     }
 
-    // Whether NAME should replace `best'. A name that is only the common beginning is better than a longer one. If
-    // that does not decide, a name that begins with the typed text in the same case is better.
+    // Whether NAME should replace `best'. SAME is the size of the beginning that all matches share, NAME included.
+    // A name of just this size is better than a longer one. If both names or neither have this size, the one that
+    // begins with `text' in the same letter case is better.
     bool is_better(Lisp_Object name, int same) const
     {
         bool whole = as_string(name).size == same, best_whole = as_string(best).size == same;

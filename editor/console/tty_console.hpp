@@ -91,7 +91,7 @@ void tty_send_reset_strings(const console* c);
 
 void tty_park_cursor_at_bottom(const console* c);
 int tty_text_width(face_cache_element* face, const unsigned char* characters, int count);
-int tty_line_width(); // of dividers and cursors
+int tty_line_width(); // the thickness of dividers and cursors
 void tty_draw_block(window* w, screen_line* line, int block, int first, int end, int start_pixel,
                     int cursor_start, int cursor_width, int cursor_height);
 void tty_draw_vertical_divider(window* w, bool clear);

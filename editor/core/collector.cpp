@@ -85,7 +85,7 @@ constexpr Lisp_Object nothing = box_int(0);
 
 void startup_mark_stack()
 {
-    // Enough for every object that fits below 2^28.
+    // Room for every object: all have addresses below 2^28, and none is smaller than a cons.
     constexpr size_t size = (value_mask / sizeof(lisp_cons) + 1) * sizeof(Lisp_Object);
     void* memory = mmap(nullptr, size, PROT_READ | PROT_WRITE,
                         MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);

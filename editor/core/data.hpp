@@ -3,7 +3,7 @@
 
 #include "core/errors.hpp"
 
-// Signals an error. If a debugger continues with a list, returns that list.
+// Signals an error, because X is not a list. If a debugger gives a list to use instead, returns that list.
 Lisp_Object replacement_for_non_list(Lisp_Object x);
 inline Lisp_Object checked_list(Lisp_Object x)
 {

@@ -553,9 +553,10 @@ static Lisp_Object set_symbol_value_handler(Lisp_Object symbol, Lisp_Object type
 }
 
 // (defvaralias VARIABLE ALIAS)
-// Make VARIABLE another name for ALIAS: both then have the value of ALIAS.
-// For example, after (defvaralias 'a 'b), setting `a' sets `b'.
-// If ALIAS is nil, make VARIABLE a separate variable again.
+// Make VARIABLE another name for the variable ALIAS.
+// Both then have the value of ALIAS. For example, after (defvaralias 'a 'b), `a' has
+// the value of `b', and setting `a' sets `b'.
+// If ALIAS is nil, make VARIABLE a separate variable again, with its earlier value.
 static Lisp_Object defvaralias(Lisp_Object variable, Lisp_Object aliasee)
 {
     check_symbol(variable);

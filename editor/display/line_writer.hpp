@@ -41,9 +41,9 @@ struct line_writer {
     bool within_character = false; // adding a character's later runes, which get no cursor
     bool at_line_end = false;      // cut a glyph that does not fit; do not move it to the next line
 
-    // For a window that is scrolled horizontally.
-    int hidden_columns = 0; // columns still to skip
-    int scroll_start = 0;   // position of the first hidden character; 0: no hscroll glyph to add
+    // A window that is scrolled horizontally shows one glyph for the text off its left edge.
+    int hidden_columns = 0; // columns of this text that are still to be skipped
+    int scroll_start = 0;   // where this text starts, until its glyph is added; then 0
 
     int max_ascent = 0, max_descent = 0;
     int max_height = 0; // of glyphs without a baseline

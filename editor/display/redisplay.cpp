@@ -212,7 +212,7 @@ static output modeline_if_changed(const window_refresh& r)
     return r.frame_has(change_bits(change_kind::modeline)) ? output::modeline : output::nothing;
 }
 
-// Update a window with unchanged text. Its cursor may have moved, appeared or disappeared.
+// Update a window whose text has not changed. The cursor may have moved, appeared or disappeared.
 static output follow_point(window_refresh& r)
 {
     window* w = r.w;

@@ -237,7 +237,7 @@ static Lisp_Object specifierp(Lisp_Object object)
 }
 
 // (specifier-type SPECIFIER)
-// Return the type of SPECIFIER, a symbol.
+// Return the symbol that names the type of SPECIFIER.
 static Lisp_Object specifier_type(Lisp_Object x)
 {
     return specifier_argument(x)->type_methods->specifier_type_symbol;

@@ -37,8 +37,10 @@ struct place_in_combinations {
     bool first = true, last = true;
 };
 
-// If CHILDREN is first_hchild, return whether W is at the left edge (`first') and at the right edge (`last') of its
-// frame. If CHILDREN is first_vchild, return the same for the top and the bottom. The minibuffer does not count.
+// Return which edges of its frame W touches.
+// If CHILDREN is first_hchild, `first' is for the left edge, and `last' for the right edge.
+// If CHILDREN is first_vchild, `first' is for the top edge, and `last' for the bottom edge.
+// The minibuffer does not count: a window just above it touches the bottom edge.
 static place_in_combinations place_among(const window* w, Lisp_Object window::*children)
 {
     place_in_combinations place;

@@ -52,7 +52,8 @@
 
 (defun mouse-drag-scroll (drag)
   "Scroll while the mouse is held above or below the window. DRAG is (WINDOW ANCHOR CLICKS LAST-EVENT)."
-  (let ((distance (if (eq (selected-window) (car drag)) ; not while a question is open
+  ;; Don't scroll while a question has selected the minibuffer.
+  (let ((distance (if (eq (selected-window) (car drag))
                       (mouse-scroll-distance (nth 3 drag) (car drag))
                     0)))
     (unless (= distance 0)

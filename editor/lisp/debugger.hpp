@@ -1,4 +1,4 @@
-// Decides when a condition shows a stack trace or enters the debugger.
+// Decides whether an error or a quit shows a stack trace or enters the debugger.
 #pragma once
 
 #include "core/object.hpp"

@@ -42,5 +42,6 @@ void check_native_stack();
 bool native_stack_is_used_up();
 
 extern uintptr_t native_stack_limit;
-void use_emergency_stack();           // more stack for clean-up forms, until the throw ends
+// Allows error handlers and clean-up forms to use more stack, until a throw has reached its `catch'.
+void use_emergency_stack();
 void begin_native_stack(size_t size); // call this near the base of a stack of SIZE bytes

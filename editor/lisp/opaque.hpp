@@ -1,4 +1,4 @@
-// Native values in Lisp data: arguments of unwind handlers, unique tags.
+// Native values in Lisp data: arguments of unwind handlers, tags of catches.
 #pragma once
 
 #include "core/object.hpp"
@@ -12,7 +12,7 @@ struct opaque {
 };
 
 Lisp_Object make_opaque_block(int size, const void* data); // zeroed if DATA is null
-Lisp_Object opaque_from_long(int32_t value);               // for unique tags
+Lisp_Object opaque_from_long(int32_t value);               // a new tag for a catch
 
 Lisp_Object opaque_free_list_create(int size, decltype(opaque::mark) mark);
 Lisp_Object opaque_free_list_take(Lisp_Object list, const void* data);

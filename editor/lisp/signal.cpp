@@ -1,4 +1,4 @@
-// Catches, throws, and finding the handler of a condition (catch.hpp).
+// How `throw' finds its `catch', and how `signal' finds the handler of a condition (catch.hpp).
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"

@@ -318,8 +318,8 @@ static Lisp_Object set_buffer_auto_saved()
 }
 
 // (clear-buffer-auto-save-failure)
-// Let the current buffer be auto-saved again soon after a slow auto-save.
-// Normally, there is a pause of 20 minutes.
+// End the pause in auto-saving the current buffer, if there is one.
+// After an auto-save that took more than a minute, a buffer is not auto-saved for 20 minutes.
 static Lisp_Object clear_buffer_auto_save_failure()
 {
     current_buffer_record->autosave_failure_time = -1;

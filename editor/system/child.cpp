@@ -108,7 +108,8 @@ static std::vector<char*> pointers_to(std::vector<std::string>& texts)
     return result;
 }
 
-// Signals are blocked during the fork: a handler that runs in the child would set the editor's flags.
+// After vfork(), the child shares the editor's memory until it starts its program. A signal handler in the child would
+// set the editor's flags, so signals are blocked.
 [[gnu::noinline]] static pid_t fork_blocking_signals(child_start* start)
 {
     sigset_t all;

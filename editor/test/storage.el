@@ -57,7 +57,7 @@
          (setcdr (nthcdr 2 (setq list (sort list '(lambda (a b) (make-string (many 20000) ?x) (< a b))))) nil)
          list))
 
-;; The error releases the unfinished list, so there is memory for the next one.
+;; The first list does not fit into memory. The error turns it into garbage, so there is room for the second list.
 (check "exhausted memory is a normal error"
        '((error "Memory exhausted") 1000)
        (list (condition-case e (car (make-list 134217727 1)) (error e)) (length (make-list 1000 1))))

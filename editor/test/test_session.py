@@ -18,7 +18,7 @@ NOTE_LOST_FRAMES = """M-: (add-hook 'delete-frame-hook '(lambda (f) (princ "lost
 
 
 class OpenedTerminal(Terminal):
-    """A terminal without its own program. The editor opens it by its `name'."""
+    """A second terminal for a running editor. The editor opens it by its `name'."""
 
     def __init__(self):
         self.screen, self.output = Screen(), b""
@@ -721,7 +721,7 @@ class Session(SessionTest):
         self.start()
         self.type("a", "`after-change-functions' (removing the function)")
         self.type("b C-x 1", "ab\n")
-        # An error in the hook does not stop a command between its changes.
+        # `transpose-words' makes several changes. It makes all of them, even if a hook fails after the first.
         self.type("""SPC one M-: (progn (add-hook 'after-change-functions '(lambda (&rest change) (error "No")))
                      (transpose-words 1)) RET C-x 1""".replace("\n", " "), "one ab\n")
         self.type("M-:", "\nEval:")

@@ -41,7 +41,7 @@ class Terminals(FolderTest):
         return self.terminal.output[before:]
 
     def cells(self, row):
-        """Return the parts of ROW with equal attributes, except plain blanks: (text, attribute numbers...)."""
+        """Return (text, attribute numbers...) for each part of ROW with equal attributes. Leave out plain blanks."""
         runs = []
         for character, attributes in self.terminal.screen.cells[row]:
             if not runs or set(runs[-1][1:]) != attributes:

@@ -266,7 +266,7 @@ void run_after_change_hooks(buffer* b, int start, int old_end, int new_end)
             changes.new_end += new_end - old_end;
             return;
         }
-        // A before-change hook has changed the text, so that this change is now outside the group's range.
+        // A before-change hook has changed the text. Now START or OLD_END is outside the group's range.
         end_group_range(b);
         if (!b->live())
             return;

@@ -67,7 +67,8 @@ static int line_start(const buffer* b, int position)
     return after_last_with(b, b->begv_char, position, line_end_test(b));
 }
 
-// The first position from POSITION on where a letter of several bytes may start; END if there is none.
+// Returns the first position from POSITION to END where a letter of several bytes may start.
+// Returns END if there is none.
 static int next_letter(const buffer* b, int position, int end)
 {
     int limit = std::min(end + 1, b->zv_char);

@@ -235,9 +235,10 @@ static Lisp_Object scan_balanced_expressions(buffer* b, Lisp_Object from, Lisp_O
 
 // (scan-lists FROM COUNT DEPTH &optional BUFFER NOERROR)
 // Return the position after COUNT lists from FROM, or nil if there are fewer.
-// If COUNT is negative, scan backward. DEPTH is the assumed depth in
-// parentheses at FROM: 1 scans out of a list, -1 down into one. If NOERROR is
-// non-nil, return nil for unbalanced parentheses instead of signalling an error.
+// If COUNT is negative, scan backward. DEPTH is usually 0. If it is positive, go
+// out of DEPTH nested lists instead of skipping the first list. If it is negative,
+// go into -DEPTH nested lists instead. If NOERROR is non-nil, return nil for
+// unbalanced parentheses instead of signalling an error.
 static Lisp_Object scan_lists(Lisp_Object from, Lisp_Object count, Lisp_Object depth,
                               Lisp_Object buffer, Lisp_Object no_error)
 {

@@ -49,8 +49,7 @@ class syntax_scanner {
     } comments;
     int comment_start_from_definition(int ender);
 
-    // The run of escape characters that is_quoted counted last. Without this, a long run would be counted
-    // again for each of its characters.
+    // The last run of escape characters that is_quoted() found. The next call does not count them again.
     mutable struct {
         int modify_count = -1, begin = 0, end = 0;
     } escapes;

@@ -190,7 +190,6 @@ static void attach_bottom(Widget part, int offset, Widget below)
                   XmNbottomWidget, below, nullptr);
 }
 
-// Attach PART between the icon and the form's right side, above BELOW.
 static void attach_beside_icon(Widget part, Widget icon, Widget below)
 {
     attach_bottom(part, gap, below);

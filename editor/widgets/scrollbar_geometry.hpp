@@ -14,7 +14,7 @@ struct scrollbar_numbers {
     double range() const { return double(maximum) - minimum; }
 };
 
-// Pixels of the trough before the slider, of the slider, and after it.
+// The lengths, in pixels, of the slider and of the trough before and after it.
 struct slider_place {
     int above, slider, below;
     bool operator==(const slider_place&) const = default;

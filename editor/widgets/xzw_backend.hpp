@@ -1,5 +1,5 @@
-// The part of the widget library that uses the editor's own menu and scrollbar widgets, and helpers
-// for both back ends.
+// The widget library's back end for menus and scrollbars. The Motif back end, which makes dialog
+// boxes, also uses some of these functions.
 #pragma once
 
 #include "widgets/widget_library.hpp"

@@ -227,8 +227,8 @@ void x_intern_atoms(Display* display, std::span<const x_named_atom> table)
         row.atom = *next++;
 }
 
-// The toolkit asks for these atoms one by one, so fetch them together into Xlib's cache. Do not add
-// "Pixel Sets": if that atom exists, Motif also waits for a selection.
+// The toolkit asks for these atoms one by one. To save time, fetch them together into Xlib's cache.
+// Do not add "Pixel Sets": this would create the atom, and then Motif would wait for a selection.
 static void fetch_atoms_of_toolkit(Display* display)
 {
     const char* names[] = {"_MOTIF_DEFAULT_BINDINGS", "WM_CLIENT_LEADER", "WM_LOCALE_NAME",

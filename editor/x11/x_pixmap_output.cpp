@@ -1,5 +1,5 @@
-// Draws what is not text on X displays: images in lines, horizontal lines, dividers between
-// windows, and the bevels of modelines and toolbars.
+// Draws on X displays: images, horizontal lines, dividers between windows, and the bevels of
+// modelines and toolbars.
 
 #include "x11/x_output.hpp"
 

@@ -58,7 +58,8 @@ void updtbar()
     auto [window, width, height, bottom] = place();
     const double low = sea_level, high = sky_level;
     auto level = [&](double place) {
-        const int color = MINCOLINDEX + int(place * numfreecols); // the colour there, if !nonleg
+        // The colour at `place`, if all colours of the bar are equally high (nonleg is 0).
+        const int color = MINCOLINDEX + int(place * numfreecols);
         return hits && !nonleg ? share_of_color(color) : low + place * (high - low);
     };
     const struct {

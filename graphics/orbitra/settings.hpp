@@ -31,15 +31,16 @@ inline int mapindex = -1; // -1: none has been chosen
 inline const map_entry* map = &Maps[0];
 inline parameters params;
 inline std::array<int, parameter_count> given; // whether each parameter stays when the map changes
-inline point start = {0.3, 0.7};               // where orbits start if the picture shows parameters
+inline point start = {0.3, 0.7};               // where orbits start if vexel is not 0
 inline int start_x_given, start_y_given;       // the user gave the start point
 inline int randinit;                           // a random start point for each row
 inline int numeric;                            // approximate derivatives by differences
 
-// What the main picture shows. 0: initial points of orbits. 1: nothing; only orbits are drawn.
-// 2: exponents. 3: like 2, but each orbit starts where the last one ended. 4: like 2, but orbits
-// start at a critical point. Except for 0, the axes are the parameters with the numbers p1 and p2.
+// What the main picture shows. 0: initial points of orbits. 1: there is no main picture, only the
+// window with the orbits. 2: exponents. 3: like 2, but each orbit starts where the last one ended.
+// 4: like 2, but orbits start at a critical point.
 inline int vexel = 2;
+// If vexel is not 0, x and y are the values of the parameters with the numbers p1 and p2.
 inline int p1 = 0, p2 = 1;
 
 // ---- The orbits

@@ -30,8 +30,8 @@ struct fragS {
     fragS* fr_next;
     union {
         symbolS* fr_symbol;
-        // For rs_broken_word: this fragment has room for the jumps of these .words. The list begins
-        // with the last .word.
+        // For rs_broken_word: the last .word that may need a jump in this fragment (see
+        // broken_word). Its next_broken_word is the .word before it.
         broken_word* fr_words;
     };
     int fr_var; // size of one unit of the variable part

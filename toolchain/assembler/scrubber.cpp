@@ -145,8 +145,9 @@ static bool hides_statement(std::string_view comment)
     return !comment.starts_with('#') && !comment.starts_with('/');
 }
 
-// Whether a '/' looks like an operator, as in SIZE/4, SIZE / 4 and rep/movsb. BEFORE is the byte
-// directly before the '/', 0 after a blank.
+// Whether the '/' at the start of COMMENT was probably meant as a division, as in SIZE/4 and
+// SIZE / 4, or as a separator, as in rep/movsb. BEFORE is the byte directly before the '/', or 0
+// after a blank.
 static bool looks_like_operator(char before, std::string_view comment)
 {
     bool in_operands = now.state == operand_word || now.state == between_operands;

@@ -23,8 +23,8 @@ std::string overwritten_input(const char* output, const std::vector<std::string>
     return {};
 }
 
-// The first 512 bytes; empty if NAME is not a regular file. Objects and programs, unlike text, have
-// zero bytes there.
+// Returns the first 512 bytes of the file NAME, or an empty string if it is not a regular file.
+// Objects and programs have NUL characters there, but text has none.
 static std::string beginning_of(const char* name)
 {
     std::error_code problem;

@@ -1,5 +1,6 @@
-// Constructor sets: for each set symbol, a table with a count, the addresses of all members, and a
-// zero. The tables are placed where a script says CONSTRUCTORS.
+// Makes a table for each constructor set: the number of members, their addresses, and a zero. The
+// symbol of the set is the address of the table. The tables are placed where a script says
+// CONSTRUCTORS.
 #pragma once
 
 #include "tether.hpp"

@@ -39,8 +39,8 @@ void drop_unused_frames()
 {
     if (!is_elf(state.output_bfd) || !(relocatable_link() || has_unwinder()))
         return;
-    // The library finds the inputs of an output section through map_head and map_tail. Set these
-    // fields here, and clear them after the call: later, they hold the link orders.
+    // bfd_elf_discard_info() finds the inputs of an output section through map_head and map_tail,
+    // so set these fields first.
     for (output_section_statement* os : output_sections)
         if (asection* output = os->bfd_section)
             for_each_input(os, [output](asection* section) {
@@ -55,6 +55,7 @@ void drop_unused_frames()
     if (bfd_elf_discard_info(state.output_bfd, &link_info) < 0)
         fatal("%F%P: can't read .eh_frame: %E\n");
     link_info.traditional_format = traditional;
+    // Clear map_head and map_tail again, since the link orders are stored there later.
     for (output_section_statement* os : output_sections)
         if (os->bfd_section)
             os->bfd_section->map_head.s = os->bfd_section->map_tail.s = nullptr;

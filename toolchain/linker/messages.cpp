@@ -132,8 +132,9 @@ private:
             add(" (%s)", which->filename);
     }
 
-    // Hides the output sections from the library during the search. Otherwise it would search by
-    // output address, and could find a wrong line: sections of an overlay share their addresses.
+    // Sets output_section to null while bfd_find_nearest_line() runs. Otherwise that function would
+    // search by output address, and could find a wrong line: sections of an overlay share their
+    // addresses.
     static bool find_nearest_line(bfd* file, asection* section, asymbol** symbols, addressT offset,
                                   const char** source, const char** function, unsigned* line)
     {

@@ -333,7 +333,7 @@ bool size_forward1(const size_sym* a, const size_sym* b)
         return mark;
     if (const bool file = is_file(a->symbol); file != is_file(b->symbol))
         return file;
-    return a < b; // keeps the order of names
+    return a < b; // A and B point into an array that is sorted by name
 }
 
 // LIST must be sorted by name. Returns the sizes, and removes symbols of size 0 from LIST.

@@ -24,7 +24,7 @@ using kernel::address;
 namespace {
 
 // The scan warns if no driver is called "clone". Linux has no such driver, so the image adds one.
-// Its major number is above those of all real drivers, which have 12 bits.
+// Linux drivers have major numbers below 4096, so 4096 is free.
 constexpr std::size_t clone_major = 4096;
 
 // The kernel variables that have symbols. The image starts with them.

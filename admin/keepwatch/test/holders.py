@@ -6,7 +6,7 @@ import sys
 
 from collection import FolderTest, run
 
-# Changes to the folder, runs the code, prints "ready", and waits until its input ends.
+# A program that runs the code at {}, and then keeps its files open until its input ends.
 HOLDER = """
 import fcntl, os, socket, sys
 os.chdir(sys.argv[1])

@@ -404,8 +404,9 @@ static bool is_distance_to_got(const expressionS* value)
            (value->X_op == O_add && value->X_op_symbol->sy_value.X_op == O_subtract);
 }
 
-// `addl $_GLOBAL_OFFSET_TABLE_, %ebx` adds the table's distance from the start of the instruction.
-// The linker counts from the operand instead, so its distance would be out.length too small.
+// In `addl $_GLOBAL_OFFSET_TABLE_, %ebx`, the operand means the distance from the start of the
+// instruction to the table. But the linker computes the distance from the operand to the table. So
+// this function adds out.length, the number of bytes before the operand.
 static void output_distance_to_got(instruction_bytes& out, expressionS distance)
 {
     distance.X_add_number = wrapping_add(distance.X_add_number, out.length);
