@@ -32,7 +32,7 @@ struct console_type_ops {
     // ---- Consoles
     void (*console_open_op)(console* c, Lisp_Object props) = nullptr;
     void (*console_mark_op)(console* c, mark_function mark) = nullptr;
-    // Required. Returns whether the editor waits for the console's input as soon as the console is open.
+    // Required. Returns whether the editor must watch a new console for input.
     bool (*console_wants_input_op)(console* c) = nullptr;
     void (*console_close_op)(console* c) = nullptr;
     // A connection can have several names, such as ":0" and "localhost:0". "canon" operations return the same value for

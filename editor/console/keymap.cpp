@@ -677,7 +677,7 @@ constinit forwarded_variable keymap_variables[] = {
     {"meta-prefix-char", meta_prefix_char},
     // The buffer whose keymaps are searched first for mouse events, or nil.
     {"mouse-grabbed-buffer", mouse_grabbed_buffer},
-    // If non-nil, only this keymap, `overriding-terminal-local-map' and the global keymap are active.
+    // If non-nil, this keymap replaces all others except `overriding-terminal-local-map' and the global keymap.
     {"overriding-local-map", overriding_local_map},
     // A keymap that replaces typed keys by others.
     // The binding of a key is a string or vector of the keys that replace it, or a function that returns one.

@@ -8,7 +8,8 @@ Lisp_Object equal(Lisp_Object a, Lisp_Object b);
 
 // ---- Sorting
 
-// Returns a negative number if EARLIER can stay before LATER.
+// EARLIER comes before LATER in the list. Returns a negative number to keep this order, and any other
+// number to change it.
 using compare_function = int (*)(Lisp_Object later, Lisp_Object earlier, Lisp_Object argument);
 Lisp_Object sort_list_with_compare(Lisp_Object list, Lisp_Object argument,
                                    compare_function compare);

@@ -1,8 +1,8 @@
 // Buffer-local bindings of ordinary variables.
 //
 // A buffer keeps its bindings in an alist. The variable's record caches the value for one buffer in
-// `current_value'. Before `current_value' gets the value for another buffer, `write_back' saves the
-// old value: in the first buffer's binding or, if that buffer has none, in `default_value'.
+// `current_value'. Before the value for another buffer is cached, `write_back' saves the cached value:
+// in the binding that it comes from or, if it is the default value, in `default_value'.
 
 #include "core/local_variables.hpp"
 

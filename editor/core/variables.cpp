@@ -552,31 +552,31 @@ static Lisp_Object set_symbol_value_handler(Lisp_Object symbol, Lisp_Object type
     return nil;
 }
 
-// (defvaralias VARIABLE ALIAS)
-// Make VARIABLE another name for the variable ALIAS.
-// Both then have the value of ALIAS. For example, after (defvaralias 'a 'b), `a' has
-// the value of `b', and setting `a' sets `b'.
-// If ALIAS is nil, make VARIABLE a separate variable again, with its earlier value.
-static Lisp_Object defvaralias(Lisp_Object variable, Lisp_Object aliasee)
+// (defvaralias VARIABLE TARGET)
+// Make VARIABLE another name for the variable TARGET.
+// For example, after (defvaralias 'a 'b), `a' has the value of `b', and setting `a'
+// sets `b'. If TARGET is nil, make VARIABLE a separate variable again, with its
+// earlier value.
+static Lisp_Object defvaralias(Lisp_Object variable, Lisp_Object target)
 {
     check_symbol(variable);
     check_not_constant(variable, unbound_marker, t);
     Lisp_Object& cell = as_symbol(variable).value;
-    if (aliasee == nil) {
+    if (target == nil) {
         if (is<symbol_value_varalias>(cell))
             cell = as<symbol_value_varalias>(cell)->shadowed;
         return nil;
     }
-    check_symbol(aliasee);
+    check_symbol(target);
     if (is<symbol_value_varalias>(cell)) {
-        as<symbol_value_varalias>(cell)->aliasee = aliasee;
+        as<symbol_value_varalias>(cell)->aliasee = target;
         return nil;
     }
     if (is_symbol_value_record(cell) && cell != unbound_marker)
         signal_error_with_object("Variable is magic and cannot be aliased", variable);
     auto* record = new_lcrecord_of<symbol_value_varalias>();
     record->kind = value_kind::varalias;
-    record->aliasee = aliasee;
+    record->aliasee = target;
     record->shadowed = cell;
     cell = to_lisp(record);
     return nil;

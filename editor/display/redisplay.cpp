@@ -298,7 +298,7 @@ static void record_what_is_drawn(const window_refresh& r)
     w->seen_text_end = r.b->text->end_char;
     place_marker(w->seen_start_mark, box_int(r.start), w->shown_buffer, false);
     place_marker(w->seen_point_mark, box_int(r.point), w->shown_buffer, false);
-    // In a window that is not selected, the marker keeps the old point. Narrowing limits r.point, but after widening,
+    // In a window that is not selected, point_marks keeps the old point: narrowing limits r.point, but after widening,
     // the window must return to its old point.
     if (r.selected)
         place_marker(w->point_marks[CURRENT_LINES], box_int(r.point), w->shown_buffer, false);

@@ -58,8 +58,8 @@ struct screen_block {
     Dynarr<screen_cell>* runes;
 };
 
-// Where a glyph beside the text is shown. For example, outer_inside is for a glyph with the layout
-// `inside-margin' that is in the outer area of the margin (margins.cpp describes the areas).
+// Where a glyph beside the text is shown. The first word of each name is the area of the margin (see
+// margins.cpp), the second is the glyph's layout: `outside-margin', `inside-margin' or `whitespace'.
 enum class margin_place : uint8_t {
     none, // no room for it
     outer_outside,

@@ -46,8 +46,8 @@ static constinit syntax_scan_state state;
 // The state at the start of the current line, or where the scan began if that is later.
 static constinit syntax_scan_state line_start_state;
 
-// States at the starts of earlier lines, because highlighting often returns to them. The later
-// line comes first. The region_start and region_end stored here can be outdated.
+// The states at the starts of two earlier lines, because highlighting often returns to them. The first
+// is for the line nearer to the end of the text. Their region_start and region_end can be outdated.
 static constinit syntax_scan_state earlier_states[2];
 constexpr int distance_of_earlier_states = 1000;
 

@@ -37,7 +37,7 @@ struct place_in_combinations {
     bool first = true, last = true;
 };
 
-// Return which edges of its frame W touches.
+// Return which edges of the frame the window W touches.
 // If CHILDREN is first_hchild, `first' is for the left edge, and `last' for the right edge.
 // If CHILDREN is first_vchild, `first' is for the top edge, and `last' for the bottom edge.
 // The minibuffer does not count: a window just above it touches the bottom edge.

@@ -1,8 +1,9 @@
 ;;; byte-compile.el --- compiling Lisp forms and functions
 
 ;; Each special form but `quote' is compiled by its own function: the property `byte-compile' of the form's name. This
-;; function gets the form and a flag, and writes instructions (bytecode.el). If the flag is nil, they must leave the
-;; form's value on the stack; if it is t, nothing. To add another form to the compiler, give its name this property.
+;; function gets the form and a flag, and writes instructions (bytecode.el). If the flag is nil, the instructions must
+;; leave the form's value on the stack. If it is t, they must leave nothing there. To add another form to the compiler,
+;; give its name this property.
 
 (require 'bytecode)
 

@@ -17,8 +17,8 @@
     (dolist (buffer (buffer-list))
       (let ((name (buffer-name buffer)))
         (unless (or (eq (aref name 0) ?\ ) (= (length result) buffers-menu-limit))
-          ;; The menu shows the buffer's name in place of "%1". If the name itself stood there, the menu would show a
-          ;; buffer called "--" as a separator, and one called "%%" as "%".
+          ;; The menu shows the last element, the buffer's name, in place of "%1". The first element can't be the name
+          ;; itself: a buffer called "--" would become a separator, and one called "%%" would be shown as "%".
           (push (vector "%1" (list 'switch-to-buffer name) t (buffers-menu-label buffer)) result))))
     (nconc (nreverse result) items)))
 

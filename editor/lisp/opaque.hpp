@@ -12,7 +12,7 @@ struct opaque {
 };
 
 Lisp_Object make_opaque_block(int size, const void* data); // zeroed if DATA is null
-Lisp_Object opaque_from_long(int32_t value);               // a new tag for a catch
+Lisp_Object opaque_from_long(int32_t value);               // a new object that contains VALUE
 
 Lisp_Object opaque_free_list_create(int size, decltype(opaque::mark) mark);
 Lisp_Object opaque_free_list_take(Lisp_Object list, const void* data);

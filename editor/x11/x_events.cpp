@@ -32,7 +32,8 @@ static uint8_t other_modifiers(unsigned state, const x_keyboard& keyboard)
     return result;
 }
 
-// Caps Lock counts as Shift, but not for the mouse or together with other modifiers: then STATE loses it.
+// Caps Lock counts as Shift. But for mouse events, and together with other modifiers, it is ignored and
+// removed from STATE.
 static uint8_t modifiers_of(unsigned* state, bool is_mouse, const x_keyboard& keyboard)
 {
     uint8_t modifiers = other_modifiers(*state, keyboard);

@@ -58,7 +58,7 @@ void updtbar()
     auto [window, width, height, bottom] = place();
     const double low = sea_level, high = sky_level;
     auto level = [&](double place) {
-        // The colour at `place`, if all colours of the bar are equally high (nonleg is 0).
+        // The colour at `place`. Used only if nonleg is 0: then all stripes have the same height.
         const int color = MINCOLINDEX + int(place * numfreecols);
         return hits && !nonleg ? share_of_color(color) : low + place * (high - low);
     };

@@ -61,8 +61,9 @@ int preiterate(int state, int n, double X, double Y)
 
 // ---- Arcs
 
-// The map may move a critical point P to another critical point Q. Then P and Q are the ends of an
-// arc: all critical points that were found in the rectangle with the opposite corners P and Q.
+// If the map moves a critical point P to another critical point Q, there is an arc from P to Q. It
+// consists of all critical points that were found in the rectangle with the opposite corners P and
+// Q.
 
 static point A0, A1; // the ends of the selected arc
 static point B0, B1; // the ends of the other arc, which switch_arcs() selects

@@ -8,8 +8,8 @@
 
 // If there is no client and none can connect any more, the loop ends after this time without input.
 constexpr timeval idleLimit{300, 0};
-// Otherwise, after this time without input, the loop checks whether the other end of the nexus
-// still exists.
+// If there is a client, or one can still connect, the loop checks after this time without input
+// whether the other end of the nexus still exists.
 constexpr timeval lookInterval{15, 0};
 
 void ConnectionList::add(std::unique_ptr<SelectAction> action)
