@@ -21,7 +21,7 @@
 #include <cstring>
 #include <numbers>
 
-// The values of four successive steps.
+// The values of one variable in four successive steps of the filter.
 using four = float __attribute__((vector_size(16)));
 
 static four load(const float* from)

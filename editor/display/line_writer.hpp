@@ -43,7 +43,7 @@ struct line_writer {
 
     // A window that is scrolled horizontally shows one glyph for the text off its left edge.
     int hidden_columns = 0; // columns of this text that are still to be skipped
-    int scroll_start = 0;   // where this text starts, until its glyph is added; then 0
+    int scroll_start = 0;   // start of this text if its glyph must still be added, otherwise 0
 
     int max_ascent = 0, max_descent = 0;
     int max_height = 0; // of glyphs without a baseline

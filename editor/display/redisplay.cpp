@@ -298,8 +298,8 @@ static void record_what_is_drawn(const window_refresh& r)
     w->seen_text_end = r.b->text->end_char;
     place_marker(w->seen_start_mark, box_int(r.start), w->shown_buffer, false);
     place_marker(w->seen_point_mark, box_int(r.point), w->shown_buffer, false);
-    // In a window that is not selected, point_marks keeps the old point: narrowing limits r.point, but after widening,
-    // the window must return to its old point.
+    // Narrowing the buffer limits r.point. In a window that is not selected, keep the old point: the window must return
+    // to it after `widen'.
     if (r.selected)
         place_marker(w->point_marks[CURRENT_LINES], box_int(r.point), w->shown_buffer, false);
 }

@@ -32,8 +32,8 @@ Lisp_Object erase_buffer(Lisp_Object buffer);
 bool announce_change(buffer* b, int* start, int* end, bool lock);
 void run_before_change_hooks(buffer* b, int start, int end);
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end);
-// The change hooks that can end the command by an error. In the others, a function with an error is only removed from
-// the hook, with a warning. A function that is not defined is removed from any hook.
+// The change hooks in which an error ends the command. In the other change hooks, an error only removes the function
+// from the hook, with a warning. A function that is not defined is removed from any hook.
 enum class hook_veto { all, before_changes, none };
 void bind_hook_veto(hook_veto next); // until the binding stack is unwound
 

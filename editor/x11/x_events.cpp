@@ -32,8 +32,8 @@ static uint8_t other_modifiers(unsigned state, const x_keyboard& keyboard)
     return result;
 }
 
-// Caps Lock counts as Shift. But for mouse events, and together with other modifiers, it is ignored and
-// removed from STATE.
+// Caps Lock counts as Shift. It is ignored, and removed from STATE, in two cases: the event comes from
+// the mouse, or a modifier other than Shift is down.
 static uint8_t modifiers_of(unsigned* state, bool is_mouse, const x_keyboard& keyboard)
 {
     uint8_t modifiers = other_modifiers(*state, keyboard);

@@ -11,7 +11,7 @@
 
 // ---- Graphics contexts (x_output.cpp)
 
-// The values of a graphics context. If one is nil, it has the server's default.
+// The values for a graphics context. For nil, the server's default is used.
 struct x_gc_request {
     Lisp_Object font = nil;
     Lisp_Object foreground = nil, background = nil; // colours, or the server's numbers for them

@@ -180,7 +180,8 @@ static void add_attractor(point z)
         return;
     }
     point next = image(z);
-    if (!std::isnan(z.x)) { // NaN would break the order, and no point is near NaN
+    // Leave out NaN: it can't be sorted, and a search for near attractors would never find it.
+    if (!std::isnan(z.x)) {
         const attractor_place place = {z.x, numattrs};
         attractor_places.insert(
             std::upper_bound(attractor_places.begin(), attractor_places.end(), place), place);

@@ -33,7 +33,7 @@ enum scrub_state {
     in_string,
     in_escape,    // after a backslash in a string
     operand_word, // in a word of the operands
-    after_word,   // after white space that follows such a word; it is not written yet
+    after_word,   // after such a word and white space; the white space is not written yet
 };
 
 static app_save now;
