@@ -199,8 +199,8 @@ static bool can_be_replaced(const char* path, const char* file)
     struct stat old, moved;
     if (lstat(path, &old) != 0)
         return true;
-    // If a directory is mounted twice, PATH and FILE can be names of the same file. Replacing PATH and then deleting FILE
-    // would lose it. So return false: then `copy-file' notices that both are the same file, and signals an error.
+    // If a directory is mounted twice, PATH and FILE can be names of the same file. Replacing PATH and then deleting
+    // FILE would lose it. So return false: then `copy-file' notices that both are the same file, and signals an error.
     if (lstat(file, &moved) != 0 || (old.st_dev == moved.st_dev && old.st_ino == moved.st_ino))
         return false;
     return S_ISLNK(old.st_mode) || (S_ISREG(old.st_mode) && !is_mount_point(path));
