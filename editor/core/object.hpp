@@ -2,7 +2,7 @@
 //
 // A Lisp_Object has 32 bits: the collector's mark (bit 31), a tag (28 to 30) and a 28-bit integer
 // or address. So all Lisp storage, static records included, must lie below 2^28: the program is
-// linked at fixed low addresses, and the heap is an arena after its data (heap.cpp).
+// linked at fixed low addresses, and the heap is an arena after the program's data (heap.cpp).
 #pragma once
 
 #include <cstdint>

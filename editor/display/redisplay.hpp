@@ -87,8 +87,9 @@ int locate_pixel_area(const screen_line& line, int pixel, int* next);
 // ---- Measuring lines, on the screen or not (line_start_cache.cpp, vertical_motion.cpp)
 
 void refresh_line_start_cache_range(window* w, int from, int to, bool from_desired_lines);
-// Return the index of the line with POSITION in the window's cache of line starts, or -1. Extend
-// the cache if it lacks this line or the CONTEXT lines on each side of it.
+// Return the index of the line with POSITION in the window's cache of line starts. First extend the
+// cache, if it lacks this line or the CONTEXT lines on each side of it. Return -1 if the window has
+// no room for text.
 int line_start_cache_index(window* w, int position, int context);
 // These functions return what the window would show if it started at START.
 bool line_start_cache_visible(window* w, int start, int position); // whether it shows POSITION

@@ -235,10 +235,10 @@ static Lisp_Object scan_balanced_expressions(buffer* b, Lisp_Object from, Lisp_O
 
 // (scan-lists FROM COUNT DEPTH &optional BUFFER NOERROR)
 // Return the position after COUNT lists from FROM, or nil if there are fewer.
-// If COUNT is negative, scan backward. DEPTH is usually 0. Otherwise, the first of
-// the COUNT steps does not pass a list: it goes out of DEPTH nested lists or, if
-// DEPTH is negative, into -DEPTH nested lists. If NOERROR is non-nil, return nil for
-// unbalanced parentheses instead of signalling an error.
+// If COUNT is negative, scan backward. DEPTH is usually 0. If it is positive, first
+// go out of DEPTH nested lists, and count this as one list. If it is negative, first
+// go into -DEPTH nested lists, and count this as one list. If NOERROR is non-nil,
+// return nil for unbalanced parentheses instead of signalling an error.
 static Lisp_Object scan_lists(Lisp_Object from, Lisp_Object count, Lisp_Object depth,
                               Lisp_Object buffer, Lisp_Object no_error)
 {

@@ -21,8 +21,7 @@ static void data_expression(expressionS* value, int size)
     if (size != 2 || value->X_op != O_constant || fits)
         return;
     // The number does not fit into 2 bytes. If it is the distance between two labels, return the
-    // labels instead. Then the assembler can add a jump to the distant label, and store the
-    // distance to that jump (see broken_word).
+    // labels instead. The comment on broken_word says what the assembler does with them.
     input_line_pointer = start;
     expressionS distance;
     expression_of_distances(&distance);

@@ -81,8 +81,8 @@ class OnDisplay(FolderTest):
         comments, rows = pictures[0]
         self.assertEqual(comments[3], "# periodic forcing=001")
         self.assertEqual(self.picture("-W", "32", "-H", "24", "-f", "aabaab")[1], rows)
-        # The first pixel has a = b = 2, and so the exponent -1074. The colours start again at each whole number, so
-        # this pixel has the first colour.
+        # The first pixel has the exponent -1074. The colours start again at each whole number, so this pixel has the
+        # first colour.
         self.assertEqual(rows[0][0], (0, 85, 255))
 
     def test_zoom_and_frames(self):
