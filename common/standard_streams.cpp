@@ -35,7 +35,7 @@ static std::string visible(std::string_view text)
         }
         rest = 0;
         if (utf8 && c == 0xc2 && i + 1 < text.size() && (text[i + 1] & 0xe0) == 0x80)
-            continue; // UTF-8 writes the character 9B as C2 9B: skip the C2
+            continue; // UTF-8 puts a byte C2 before the characters 80 to 9F: skip it
         if (c >= 0x80 && c < 0xa0) {
             shown += "^[";
             shown += char(c - 0x40);

@@ -47,7 +47,7 @@ inline int memory_index_to_position(const buffer_text_store* text, int index)
 {
     return index <= text->gap_start ? index : index - text->gap_size;
 }
-// The same for a buffer or a string, which has no gap.
+// The same for OBJECT, a buffer or a string. A string has no gap.
 inline int position_to_memory_index(Lisp_Object object, int position)
 {
     return is_string(object) ? position

@@ -58,9 +58,9 @@ void updtbar()
     auto [window, width, height, bottom] = place();
     const double low = sea_level, high = sky_level;
     auto level = [&](double place) {
-        // The colour at `place`. Used only if nonleg is 0: then all stripes have the same height.
-        const int color = MINCOLINDEX + int(place * numfreecols);
-        return hits && !nonleg ? share_of_color(color) : low + place * (high - low);
+        if (hits && !nonleg) // all stripes have the same height
+            return share_of_color(MINCOLINDEX + int(place * numfreecols));
+        return low + place * (high - low);
     };
     const struct {
         int y;

@@ -67,8 +67,9 @@ symbolS* symbol_for_use(symbolS* symbol);
 // Call this before setting SYMBOL, and set the symbol that it returns. That can be a new symbol
 // with the same name, so that earlier expressions keep the old value.
 symbolS* symbol_for_setting(symbolS* symbol);
-// Returns the symbol that a relocation must use for SYMBOL: the original if SYMBOL is a copy by
-// symbol_for_use() and the original has not been set since, otherwise SYMBOL itself.
+// Returns the symbol that a relocation must use for SYMBOL. Usually, this is SYMBOL itself. But if
+// SYMBOL is a copy that symbol_for_use() has made, and the original has not been set since, this is
+// the original.
 inline symbolS* symbol_for_output(symbolS* symbol)
 {
     return symbol->sy_twin && !symbol->sy_awaited ? symbol->sy_twin : symbol;

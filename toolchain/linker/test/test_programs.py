@@ -236,8 +236,8 @@ OPTIONS = [
     (["--wrap", "bar"], "movl $2, %ebx\n call bar", ".globl __wrap_bar, bar\n__wrap_bar: incl %ebx\n ret\nbar:", 3),
     (["-N"], "movl $6, here\nhere = . + 1\n movl $5, %ebx", "", 6),
     (["-n"], "movl $5, %ebx", "", 5),
-    # The program headers move the code. Here, a program with one header needs two, and a program with two needs only
-    # one. The linker must not switch between them forever.
+    # The code comes after the program headers. If the linker leaves room for one header, this program needs two. If it
+    # leaves room for two, the program needs only one. The linker must not switch between them forever.
     (["-n"], "movl word, %ebx\n ret\n .org 0xfa9", ".data\n.align 4\n.globl word\nword: .long 5", 5),
     (["-s"], "movl $5, %ebx", "", 5),
     (["--relax"], "movl $_start-0x8048000, %ebx", "", 0x74),
