@@ -164,15 +164,16 @@ static entries entries_of(const bfd_link_order* order)
     return result;
 }
 
-// Moves ORDER and all orders after it to a clone of SECTION. BEFORE is the order before ORDER.
+// Moves all link orders after LAST to a clone of SECTION.
 static asection* cut_section(asection* section, const char* name, int* counter,
-                             bfd_link_order* before, bfd_link_order* order)
+                             bfd_link_order* last)
 {
+    bfd_link_order* order = last->next;
     asection* clone = clone_section(section, name, counter);
     clone->map_head.link_order = order;
     clone->map_tail.link_order = section->map_tail.link_order;
-    section->map_tail.link_order = before;
-    before->next = nullptr;
+    section->map_tail.link_order = last;
+    last->next = nullptr;
     bfd_vma cut = order->offset;
     clone->size = section->size - cut;
     section->size = cut;
@@ -199,7 +200,7 @@ static void split_section(asection* section)
         bool full = config.split_by_reloc && (total.relocs + added.relocs > config.split_by_reloc ||
                                               total.lines + added.lines > config.split_by_reloc);
         if (before && (full || config.split_by_file)) {
-            section = cut_section(section, name, &counter, before, order);
+            section = cut_section(section, name, &counter, before);
             total = {};
         }
         total.relocs += added.relocs;
