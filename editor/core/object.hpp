@@ -94,7 +94,7 @@ inline Lisp_Object make_pointer(const void* address, lisp_tag tag)
 
 // ---- Record types
 
-// Marks a value. Mark methods call it on every field except one, which they return to be marked.
+// Marks a value. A mark method calls it on every field but one, and returns that one: the caller marks it.
 using mark_function = void (*)(Lisp_Object);
 
 struct record_type {

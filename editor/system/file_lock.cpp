@@ -55,7 +55,7 @@ static string process_status(int process)
     return name_end ? name_end + 1 : "";
 }
 
-// Whether the process with this STATUS began after the lock FILE was written. Then the editor that wrote it has
+// Whether the process with this STATUS began after the lock FILE was written. If so, the editor that wrote it has
 // ended, and a later process has got the same id.
 static bool began_after(const string& status, const struct stat& file)
 {

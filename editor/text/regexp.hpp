@@ -44,8 +44,8 @@ void build_fastmap(compiled_pattern* pattern);
 // checking whether this text occurs at all.
 std::span<const unsigned char> required_text(const compiled_pattern& pattern);
 
-// The text to match: the accessible text of a buffer, a part of a string, or bytes. Match positions and POINT count
-// from the start of this text, not of the whole buffer or string.
+// The text to match: the accessible text of a buffer, a part of a string, or bytes. The positions of matches, and
+// POINT, are counted from the start of this text, not of the whole buffer or string.
 class searched_text {
     const unsigned char* bytes = nullptr;
     Lisp_Object string = nil;

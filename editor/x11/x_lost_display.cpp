@@ -192,8 +192,8 @@ static bool is_given_up(const device* d, std::chrono::steady_clock::time_point s
     return quit_flag != nil || (silence > std::chrono::seconds(15) && (!d || !x_data(d)->opened));
 }
 
-// Replaces the system's `poll', in which the X library waits for a server without a limit. To give
-// up, this function shuts down the connection, which the library then treats as lost.
+// Replaces the system's `poll', in which the X library could wait for a server forever. To give up,
+// this function shuts down the connection, which the library then treats as lost.
 int poll_with_patience(pollfd* descriptors, nfds_t count, int timeout) asm("poll");
 int poll_with_patience(pollfd* descriptors, nfds_t count, int timeout)
 {

@@ -145,8 +145,8 @@ static std::vector<program_header> plan_headers()
     };
     add(PT_INTERP, ".interp");
     // The first segment includes the headers if they fit on its first page, before its sections.
-    // An interpreter needs the headers in memory. So if there is one and they do not fit, the
-    // segment begins one page earlier.
+    // An interpreter needs the headers in memory. So if there is an interpreter, and the headers do
+    // not fit, the segment begins one page earlier.
     if ((config.magic_demand_paged || !headers.empty()) && !segments.empty()) {
         bfd_vma page = link_info.maxpagesize;
         bfd_vma start = segments.front().sections.front()->vma;

@@ -38,9 +38,10 @@ using macro_evaluator = int (*)(const char* message, int index, sb& text, int& v
 // Removes all macros and selects the syntax: normal, alternate or MRI.
 void macro_init(bool alternate, bool mri, macro_evaluator expr);
 
-// Reads up to the directive TO, such as ENDM, and appends the lines before it to BODY. If they
-// contain a directive FROM, such as MACRO, an inner body begins there, which has its own TO. Both
-// names must be in capitals and without a dot. Returns false if the input ends first.
+// Reads up to the directive that TO names, such as ENDM, and appends the lines before it to BODY.
+// If they contain the directive that FROM names, such as MACRO, an inner body begins there, which
+// has its own end. Both names must be in capitals and without a dot. Returns false if the input
+// ends first.
 bool buffer_and_nest(const char* from, const char* to, sb& body, macro_line_source get_line);
 
 // Defines a macro with the name LABEL and the parameters that begin at INDEX of LINE. If LABEL is
