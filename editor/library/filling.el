@@ -6,9 +6,8 @@
 (defvar fill-line-beginning nil
   "In program modes, a regular expression for the blanks and marks before the text of a comment's lines.")
 (make-variable-buffer-local 'fill-line-beginning)
-(defconst fill-item "\f\\|\\([-*+]\\|\342\200\242\\|[0-9]+[.)]\\|[A-Za-z])\\)[ \t]"
-  "A regular expression for what begins a paragraph: the number or mark of a list's item, or a page break.
-Program modes do not use it.")
+(defconst fill-item "\f\\|\\([-*+]\\|\342\200\242\\|[0-9]+[.)]\\|[A-Za-z])\\)\\([ \t]+\\|$\\)"
+  "A regular expression for what begins a paragraph: the number or mark of a list's item, or a page break.")
 
 ;; ---- Lines
 
@@ -26,13 +25,15 @@ Program modes do not use it.")
 
 (defun fill-item-p ()
   "Say whether the text at point would begin an item of a list."
-  (and (not fill-line-beginning) (looking-at fill-item)))
+  (or (looking-at fill-item)
+      (and fill-line-beginning (looking-at "@[a-z]")))) ; such as @param
 
 (defun fill-line-p ()
   "Say whether this line has text that can be filled."
   (save-excursion
     (fill-text-start)
     (not (or (looking-at "[ \t\f]*$\\|#!") ; the first line of a script names its program
+             (looking-at "```\\||.*|[ \t]*$") ; the border of a code block, or a row of a table, in Markdown
              (fill-tex-comment-p)
              (and fill-line-beginning
                   (or (looking-at "\\*?/[ \t]*$") ; the end of a comment, in a line of its own
@@ -51,7 +52,8 @@ Return nil in the first line of a /* comment."
   (save-excursion
     (let ((beginning (buffer-substring (point-at-bol) (fill-text-start))))
       (cond ((string-match "/\\*" beginning) nil)
-            ((string-match "//+!?\\|;+\\|#+\\|>+" beginning) (substring beginning (match-beginning 0) (match-end 0)))
+            ((string-match "//+!?\\|;+\\|#+\\|>\\([ \t]*>\\)*" beginning)
+             (substring beginning (match-beginning 0) (match-end 0)))
             (t "")))))
 
 (defun fill-continues-p ()
@@ -79,7 +81,9 @@ Return nil in the first line of a /* comment."
       (if (and fill-line-beginning (search-forward "/*" text t))
           (concat (buffer-substring (point-at-bol) (- (point) 2))
                   (make-string (- column (current-column) -2) ?\ ))
-        (buffer-substring (point) text)))))
+        (goto-char text)
+        (if (and (fill-item-p) (match-beginning 1)) (goto-char (match-end 0))) ; line up with the item's text
+        (concat (buffer-substring (point-at-bol) text) (make-string (- (current-column) column) ?\ ))))))
 
 (defun fill-replace-blanks (text)
   "Replace the blanks around point by TEXT. Markers at the end of the blanks move to the end of TEXT."

@@ -291,10 +291,14 @@ int g() {
              (after-edit "a\nb\n\fc\nd|\n" '(fill-region 1 (point-max)) 'text-mode)))
 (check "quotations and items of lists are paragraphs of their own"
        '("one\n> one two three four|\n> five\n"
-         "Points:\n1. one two three\nfour|\n2. five\n")
+         "> one\n> > two three|\n> four\n"
+         "Points:\n1.  one two three\n    four|\n2.\n")
        (mapcar (lambda (text) (filled 'text-mode text))
                '("one\n> one two three four| five\n"
-                 "Points:\n1. one two three four|\n2. five\n")))
+                 "> one\n> > two\n> > three|\n> four\n"
+                 "Points:\n1.  one two three four|\n2.\n")))
+(check "rows of tables and borders of code blocks stay apart" "|a b\n| c | d |\n| e | f |\n```\ng\n```\nh i\n"
+       (after-edit "|a\nb\n| c | d |\n| e | f |\n```\ng\n```\nh\ni\n" '(fill-region 1 (point-max)) 'text-mode))
 (check "after filling, point is still between the same words"
        '("one two three four.  |\n" "one |two" "one two three four\n|five")
        (mapcar (lambda (text) (filled 'text-mode text))
@@ -306,6 +310,7 @@ int g() {
 (check "in program modes, the comment around point is filled"
        '("a;\n  // one two three|\n  // four five six\n  b;\n"
          "//! one two three|\n//! four five six\n// seven\n"
+         "// one\n// - two three| four\n//   five\n// @a six\n"
          "a;\n/* one two three|\n   four five */\nb;\n"
          "/*\n * one two three|\n * four five\n */\n"
          "/* one two\n   three| *x */\n"
@@ -313,6 +318,7 @@ int g() {
          "a;|\nb;\n")
        (list (filled 'c-mode "a;\n  // one two three| four\n  // five six\n  b;\n")
              (filled 'c-mode "//! one two three| four\n//! five six\n// seven\n")
+             (filled 'c-mode "// one\n// - two three| four five\n// @a six\n")
              (filled 'c-mode "a;\n/* one two three| four five */\nb;\n")
              (filled 'c-mode "/*\n * one two three| four five\n */\n")
              (filled 'c-mode "/* one two three| *x */\n")
