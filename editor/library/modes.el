@@ -99,11 +99,12 @@ VARIABLES are names and values of variables to set in the buffer. HOOK runs last
   (funcall indent-line-function))
 
 (defun indent-for-tab-command ()
-  "Indent the line according to the major mode. Insert a tab if the mode has no indentation."
+  "Indent the line according to the major mode. Insert a tab if the mode has no indentation.
+After blanks that begin the line, insert 4 more: Python and YAML allow no tab there."
   (interactive "*")
-  (if (eq indent-line-function 'indent-like-line-above)
-      (insert "\t")
-    (funcall indent-line-function)))
+  (cond ((not (eq indent-line-function 'indent-like-line-above)) (funcall indent-line-function))
+        ((save-excursion (and (/= (skip-chars-backward " ") 0) (bolp))) (insert-char ?\  4))
+        (t (insert "\t"))))
 
 (defun indent-line-to (column)
   "Indent the line to COLUMN. If point is in the indentation, move it to the end of that."
@@ -121,11 +122,14 @@ VARIABLES are names and values of variables to set in the buffer. HOOK runs last
     (indent-to column)))
 
 (defun indented-with-tabs-p ()
-  "Say whether the nearest indented line begins with a tab. If no line is indented, return `indent-tabs-mode'."
-  (save-excursion
-    (if (or (re-search-backward "^[ \t]" nil t) (re-search-forward "^[ \t]" nil t))
-        (eq (char-after (point-at-bol)) ?\t)
-      indent-tabs-mode)))
+  "Say whether the nearest line that is indented by `tab-width' or more begins with a tab.
+If there is none, return `indent-tabs-mode', but nil if any line begins with two blanks."
+  (let ((wide (concat "^\\(\t\\|" (make-string tab-width ?\ ) "\\)")))
+    (save-excursion
+      (if (or (re-search-backward wide nil t) (re-search-forward wide nil t)
+              (re-search-backward "^  " nil t) (re-search-forward "^  " nil t))
+          (eq (char-after (point-at-bol)) ?\t)
+        indent-tabs-mode))))
 
 (defun indent-code-line (indentation)
   "Indent the line to the column that the function INDENTATION returns at its beginning, unless that is nil."

@@ -247,12 +247,14 @@ int g() {
        ("foo bar\nab|" (call-interactively (key-binding "\t")) "foo bar\nab\t|" text-mode)
        ("if a:\n    b|" (progn (indent-region 1 (point-max)) (newline-and-indent)) "if a:\n    b\n    |")
        ("if a:\n    b|" (call-interactively (key-binding "\t")) "if a:\n    b\t|")
+       ("if a:\n    |" (call-interactively (key-binding "\t")) "if a:\n        |")
        ("|a\n\n  b" (indent-region 1 (point-max) 1) "| a\n\n b")
        ("        a|" (newline-and-indent) "        a\n        |")
        ("\ta|" (let (indent-tabs-mode) (newline-and-indent)) "\ta\n\t|")
        ("|a:\n  b: c\n" (let ((indent-tabs-mode t)) (indent-rigidly 1 (point-max) 8)) "|        a:\n          b: c\n")
        ("  a: bcd |ef" (let ((indent-tabs-mode t)) (split-line)) "  a: bcd |\n         ef")
-       ("a:\n|b" (let ((indent-tabs-mode t)) (indent-rigidly (point) (point-max) 8)) "a:\n|\tb"))
+       ("a:\n|b" (let ((indent-tabs-mode t)) (indent-rigidly (point) (point-max) 8)) "a:\n|\tb")
+       ("\ta\n    b\n|c" (let (indent-tabs-mode) (indent-rigidly (point) (point-max) 8)) "\ta\n    b\n|\tc"))
 
 (edits "definitions"
        ("int f()\n{\n    a;\n}\n\nint g() {\n    if (b) {\n    }\n    |c;\n}\nd" (beginning-of-defun)
