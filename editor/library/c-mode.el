@@ -41,8 +41,9 @@
 
 (defconst c-label "case\\b.*:\\|default[ \t]*:\\|[A-Za-z_][A-Za-z0-9_]*[ \t]*:[ \t\r]*\\(/[/*]\\|$\\)"
   "A regular expression for labels, and for access specifiers such as `public:'.")
-(defconst c-head "\\(}[ \t]*\\)?\\(if\\|else\\|for\\|while\\|do\\|switch\\)\\b"
-  "A regular expression for the beginning of an `if' or similar, whose statement may be in the next line.")
+(defconst c-head "\\(}[ \t]*\\)?\\(if\\|else\\|for\\|[a-z_]*for_?each\\|while\\|do\\|switch\\)\\b"
+  "A regular expression for the beginning of an `if' or similar, whose statement may be in the next line.
+Names of macros such as `list_for_each' and `TAILQ_FOREACH' match, too.")
 
 (defun c-indent-line ()
   "Indent the line as C code."
@@ -54,21 +55,26 @@
   (let* ((line (point))
          (state (code-state))
          (open (nth 1 state))
-         (next (progn (skip-chars-forward " \t") (following-char))))
+         (next (progn (skip-chars-forward " \t")
+                      (if (looking-at "/[/*]") ?\n (following-char))))) ; a comment is no operator
     (cond ((or (nth 3 state) (in-raw-string-p line)) nil)
           ((nth 4 state) (c-comment-indentation))
           ((eq next ?#) 0)
           ((c-in-directive-p line)
-           (when (eolp)
-             (forward-line -1)
-             (+ (current-indentation) (if (looking-at "[ \t]*#") c-basic-offset 0))))
+           (cond ((looking-at "}$")
+                  (when open
+                    (goto-char open)
+                    (current-indentation)))
+                 ((eolp)
+                  (forward-line -1)
+                  (+ (current-indentation) (if (looking-at "[ \t]*#\\|.*{[ \t]*\\\\") c-basic-offset 0)))))
           ((and open (c-bracket-column open)))
           ((and (looking-at "else\\b") (c-matching-if)))
           ((or (eq next ?}) (and open (looking-at c-label))) (c-block-indentation open))
           (t (goto-char line)
              (forward-comment (- (buffer-size)))
              (cond ((and (null open) (c-back-over-directive)) 0)
-                   ((progn (c-backward-to-code) (not (c-after-statement-p open))) (c-continued-column next))
+                   ((progn (c-backward-to-code) (not (c-after-statement-p open))) (c-continued-column next open))
                    (t (c-statement-column open)))))))
 
 (defun c-statement-column (open)
@@ -95,15 +101,17 @@ Line up definitions with the one before point, because some people indent them w
     (c-back-to-statement)
     (current-indentation)))
 
-(defun c-continued-column (next)
-  "Return the column for a line that begins with the character NEXT and continues the code before point."
+(defun c-continued-column (next open)
+  "Return the column for a line that begins with the character NEXT and continues the code before point.
+OPEN is the bracket around it, or nil."
   (let ((operator (c-operator-p next)))
     (if (eq next ?{) (c-back-to-statement) (c-back-to-line))
     (+ (current-indentation)
        (cond ((eq next ?{) 0)
              ((looking-at c-head) c-basic-offset)
              ((not operator) 0)         ; after a line such as `static int' or `template <class T>'
-             ((c-continuation-p) (if (and (looking-at ": ") (not (memq next '(?, ?:)))) 2 0))
+             ((and (eq next ?\") (looking-at "\"")) 0)
+             ((c-continuation-p open) (if (and (looking-at ": ") (not (memq next '(?, ?:)))) 2 0))
              (t c-basic-offset)))))
 
 (defun c-operator-p (next)
@@ -111,12 +119,12 @@ Line up definitions with the one before point, because some people indent them w
   (or (memq (preceding-char) (append "=+-/%&|^<?,\"" nil))
       (memq next (append "=+-*/%&|^<>?,\":." nil))))
 
-(defun c-continuation-p ()
-  "Say whether the line whose text begins at point continues an expression or list."
+(defun c-continuation-p (open)
+  "Say whether the line whose text begins at point continues an expression, or a list that does not begin at OPEN."
   (let ((next (following-char)))
     (save-excursion
       (c-backward-to-code)
-      (and (not (c-after-statement-p nil)) (c-operator-p next)))))
+      (and (not (c-after-statement-p open)) (c-operator-p next)))))
 
 (defun c-matching-if ()
   "Return the indentation of the `if' that the `else' at point belongs to, or nil."
@@ -171,8 +179,8 @@ Line up definitions with the one before point, because some people indent them w
   "Say whether the brace at OPEN begins a list, not a block."
   (save-excursion
     (goto-char open)
-    (skip-chars-backward " \t\r\n")
-    (or (memq (preceding-char) '(?= ?, ?\( ?{ ?\]))
+    (or (looking-at "{[ \t\r\n]*\\.")   ; as in (struct a) {.b = 1}
+        (progn (c-backward-to-code) (memq (preceding-char) '(?= ?, ?\( ?{ ?\])))
         (progn (c-back-to-statement) (looking-at "\\(typedef[ \t]+\\)?enum\\b")))))
 
 (defun c-back-to-line ()
@@ -208,18 +216,30 @@ Other definitions that begin in column 0 and have a block count, too."
     (if (bolp) (setq count (1- count)))))
 
 (defun c-newline-and-indent ()
-  "Start a new line and indent it. Before that, indent this line if it begins with a brace, label, directive or `else'."
+  "Start a new line and indent it. Before that, indent this line again, because its text may ask for another column.
+Leave it if it is not where an empty line would be: then its file has another style."
   (interactive "*")
-  (if (save-excursion (back-to-indentation) (looking-at (concat "[#*{]\\|else\\b\\|" c-label)))
+  (if (save-excursion
+        (back-to-indentation)
+        (let ((column (current-column)) (next (following-char)))
+          (save-restriction
+            (narrow-to-region (point-min) (point))
+            (beginning-of-line)
+            (and (not (eq next ?}))     ; typing it has indented the line
+                 ;; People may type the blank before a comment's star themselves.
+                 (memq (c-indentation) (list column (if (eq next ?*) (1- column))))))))
       (save-excursion (c-indent-line)))
   (newline-and-indent))
 
 (defun c-electric-brace (count)
   "Insert the typed character COUNT times. Indent the line if it has no other text."
   (interactive "*p")
-  (let ((alone (save-excursion (skip-chars-backward " \t") (bolp))))
-    (self-insert-command count)
-    (if alone (c-indent-line))))
+  ;; Indent first: `self-insert-command' shows the matching brace for a second.
+  (when (save-excursion (skip-chars-backward " \t") (bolp))
+    (insert "}")
+    (c-indent-line)
+    (delete-char -1))
+  (self-insert-command count))
 
 (define-keys c-mode-map
   '("\t" c-indent-line "\n" c-newline-and-indent "}" c-electric-brace "\M-\C-a" c-beginning-of-function))

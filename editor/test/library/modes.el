@@ -59,6 +59,11 @@ int f(int a,
 {
     int c[] = {1, 2,
                3};
+    d = (struct e) {
+        .f = \"one\"
+            \"two\",
+        .g = 3,
+    };
     if (a)
         return b;
     for (;;)
@@ -69,6 +74,7 @@ int f(int a,
         } else if (b)
             g(b,
               a);
+    h(\"ERROR\",f(1));
     switch (a) {
     case 1:
         b = \"{\";
@@ -118,6 +124,11 @@ int flags = D +
 enum x {
     d = 1, // one, two
     e,
+};
+char *names[] = {
+    \"one\"
+    \"two\",
+    \"three\",
 };
 f::f(int a)
     : b(a), c{1},
@@ -239,7 +250,17 @@ int g() {
        ("struct a {|" (type-lines "template <class b> // c" "void d(b);" "[[noreturn]]" "void e();")
         "struct a {\n    template <class b> // c\n    void d(b);\n    [[noreturn]]\n    void e();|" c-mode)
        ("struct a {\n    int b;|" (type-lines "/// c" "int d;") "struct a {\n    int b;\n    /// c\n    int d;|" c-mode)
-       ("/*|" (type-lines " * a" " */" "int b;") "/*\n * a\n */\nint b;|" c-mode))
+       ("/*|" (type-lines " * a" " */" "int b;") "/*\n * a\n */\nint b;|" c-mode)
+       ("void f()\n{\n    int a = b|" (type-lines "+ c" "+ d;" "list_for_each(e, g)" "h();" "i();")
+        "void f()\n{\n    int a = b\n        + c\n        + d;\n    list_for_each(e, g)\n        h();\n    i();|" c-mode)
+       ("void f()\n{\n    if (a)\n      {|" (type-lines "b();") "void f()\n{\n    if (a)\n      {\n          b();|" c-mode)
+       ("#define a \\|" (type-lines "do { \\" "b(); \\" "c(); \\")
+        "#define a \\\n    do { \\\n        b(); \\\n        c(); \\|" c-mode)
+       ("BEGIN_DECLS|" (type-lines "/* a */" "int b;") "BEGIN_DECLS\n/* a */\nint b;|" c-mode))
+(edits "a closing brace is indented when it is typed"
+       ("{\n    {\n|" (let ((last-command-char ?})) (c-electric-brace 1)) "{\n    {\n    }|" c-mode)
+       ("#define a \\\n    { \\\n        if (b) \\\n            c; \\\n|" (let ((last-command-char ?})) (c-electric-brace 1))
+        "#define a \\\n    { \\\n        if (b) \\\n            c; \\\n    }|" c-mode))
 (edits "indentation of texts"
        ("  foo bar|" (newline-and-indent) "  foo bar\n  |" text-mode)
        ("  foo bar\nbaz\n|" (progn (indent-region 1 (point-max)) (newline-and-indent)) "  foo bar\nbaz\n\n|" text-mode)
