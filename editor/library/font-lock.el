@@ -18,7 +18,8 @@
       (if (nth 5 entry) (set-face-property face (nth 5 entry) t nil '(tty mono))))))
 
 (defvar font-lock-keywords nil
-  "What gets a face in this mode besides comments and strings: ((REGEXP GROUP FACE) ...).")
+  "What gets a face in this mode besides comments and strings: ((REGEXP GROUP FACE) ...).
+Matches next to a character with symbol syntax, such as `_' or by default `=', get none.")
 (make-variable-buffer-local 'font-lock-keywords)
 
 (defvar font-lock-mode nil
@@ -74,7 +75,7 @@
       start end)
      (dolist (keyword font-lock-keywords)
        (goto-char start)
-       (while (re-search-forward (car keyword) end t)
+       (while (let (case-fold-search) (re-search-forward (car keyword) end t))
          (let ((from (match-beginning (nth 1 keyword))) (to (match-end (nth 1 keyword))))
            (if (and from
                     (null (get-text-property from 'face))

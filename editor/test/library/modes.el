@@ -419,11 +419,11 @@ int g() {
                         (push (faces-at 1 6 13) faces))
                      'c-mode)
          (nreverse faces)))
-(check "a keyword within a name gets no face"
-       '(keyword nil nil function-name keyword keyword)
+(check "a keyword within a name or in capitals gets no face"
+       '(keyword nil nil function-name keyword keyword nil)
        (let (faces)
-         (after-edit "if if_1 an_if\nint new_if (if=static_cast<"
-                     '(progn (font-lock-mode 1) (setq faces (faces-at 1 4 12 19 27 30)))
+         (after-edit "if if_1 an_if\nint new_if (if=static_cast< INT"
+                     '(progn (font-lock-mode 1) (setq faces (faces-at 1 4 12 19 27 30 43)))
                      'c-mode)
          faces))
 (check "an inserted quote exchanges strings and code in the rest of a long line"
