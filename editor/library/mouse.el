@@ -25,10 +25,12 @@
     (cond ((= clicks 1) (cons position position))
           ((= clicks 3) (cons (point-at-bol) (progn (forward-line 1) (point))))
           ((eobp) (cons position position))
-          ((let ((whole-letters t)) (looking-at "\\sw"))
-           (forward-word 1)
-           (cons (save-excursion (forward-word -1) (point)) (point)))
-          (t (cons position (letter-end position))))))
+          (t (call-with-names-as-words
+              (lambda ()
+                (if (let ((whole-letters t)) (looking-at "\\sw"))
+                    (progn (forward-word 1)
+                           (cons (save-excursion (forward-word -1) (point)) (point)))
+                  (cons position (letter-end position)))))))))
 
 (defun mouse-select (anchor position clicks)
   "Select from ANCHOR, a unit (START . END), to the unit at POSITION, with point at the end away from ANCHOR."

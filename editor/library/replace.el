@@ -52,7 +52,7 @@ In TO, \\& means the match, and \\DIGIT the match of a pair of parentheses."
 With QUERY, ask about each match. FROM is a regular expression if REGEXP, and only a whole word if WORDS is non-nil."
   (if (string= from "") (error "There is nothing to replace"))
   (let* ((pattern (if words (concat "\\b" (regexp-quote from) "\\b") from))
-         (search (if (or words regexp) 're-search-forward 'search-forward))
+         (search (cond (words 'search-forward-for-name) (regexp 're-search-forward) (t 'search-forward)))
          (case-fold-search (and case-fold-search (not (has-capitals-p from regexp))))
          (exactly (or (not case-fold-search) (has-capitals-p to regexp)))
          (whole-letters t)
@@ -86,6 +86,10 @@ With QUERY, ask about each match. FROM is a regular expression if REGEXP, and on
       (isearch-unhighlight))
     (message "Replaced %d occurrence%s" count (if (= count 1) "" "s"))
     count))
+
+(defun search-forward-for-name (&rest arguments)
+  "Call `re-search-forward' with ARGUMENTS, with names such as `max_length' as single words."
+  (call-with-names-as-words (lambda () (apply 're-search-forward arguments))))
 
 (defun replace-next-match (search pattern start &optional after-match)
   "Call the function SEARCH for PATTERN after START. Return the match data, or nil if there is no match.

@@ -42,3 +42,13 @@ The second one is the matching parenthesis or quote, or a blank. These flags may
   (while (< character 256)
     (modify-syntax-entry character "w" (standard-syntax-table))
     (setq character (1+ character))))
+
+(defun call-with-names-as-words (function)
+  "Call FUNCTION while `_', and in Lisp `-', is a letter, so that each name in a program is one word."
+  (let ((table (syntax-table)))
+    (unwind-protect
+        (progn (set-syntax-table (copy-syntax-table table))
+               (modify-syntax-entry ?_ "w")
+               (if (eq table lisp-mode-syntax-table) (modify-syntax-entry ?- "w"))
+               (funcall function))
+      (set-syntax-table table))))

@@ -546,7 +546,7 @@ class Mouse(Widgets):
 
     def test_text(self):
         self.start()
-        self.eval(r'(progn (insert "one two\nthree four\nfive\n") (goto-char 1))')
+        self.eval(r'(progn (insert "one two\nthree fo_r\nfive\n") (goto-char 1))')
         self.settle()
         self.screen.drag(1, self.place(0, 4), self.place(0, 6), self.place(1, 5))
         self.wait_for(r'(list (point) (mark) (equal (get-selection) "two\nthree"))', "(14 5 t)")
@@ -554,10 +554,10 @@ class Mouse(Widgets):
         self.screen.click(1)
         time.sleep(0.01)  # a double click needs two different time stamps
         self.screen.click(1)
-        self.wait_for("(list (point) (mark) (get-selection))", '(19 15 "four")')
+        self.wait_for("(list (point) (mark) (get-selection))", '(19 15 "fo_r")')
         self.screen.point(*self.place(2, 0))
         self.screen.click(2)
-        self.wait_for("(buffer-substring 20 28)", '"fourfive"')
+        self.wait_for("(buffer-substring 20 28)", '"fo_rfive"')
         self.screen.point(1, self.place(1, 0)[1])  # on the border left of the text
         self.screen.click(1)
         self.wait_for("(point)", "9")

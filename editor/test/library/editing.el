@@ -129,7 +129,8 @@
        ("|\303\251a" (replace-regexp "." "-") "--|")
        ("|t\303\251\303\251" (replace-regexp "t\303\251*" "x") "x|")
        ("|ab" (replace-string "" "x") error)
-       ("|get, get_all my-get" (replace-string "get" "put" t) "put, put_all my-put|")
+       ("|get, get_all my-get" (replace-string "get" "put" t) "put, get_all my-put|")
+       ("|my-get 'get" (replace-string "get" "put" t) "my-get 'put|" lisp-mode)
        ("|don't on on's" (replace-string "on" "x" t) "don't x| on's" text-mode)
        ("|a a a" (let ((after-change-functions
                         (list (lambda (start end length) (save-excursion (goto-char (point-max)) (insert "+"))))))
