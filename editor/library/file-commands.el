@@ -177,8 +177,7 @@ With READ, read the file. Otherwise the buffer keeps its text, and counts as mod
     (set-visited-file-modtime '(65535 . 65535)) ; means that there is no file
     (if (file-exists-p file) (set-visited-file-modtime))
     (unless (string= (buffer-name) (buffer-name-of-file file))
-      (rename-buffer (buffer-name-of-file file) t))
-    (if (not (eq (mode-of-file) major-mode)) (normal-mode)))
+      (rename-buffer (buffer-name-of-file file) t)))
   (setq buffer-read-only (and (file-exists-p file) (not (file-writable-p file))))
   (if (or buffer-auto-save-file-name auto-save-default) (rename-auto-save-file))
   (lock-buffer))
@@ -229,6 +228,7 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
 Point stays at its text; if that was replaced, it stays in its line and column."
   (interactive)
   (let* ((saved (and (not ignore-auto-save) buffer-auto-save-file-name (recent-auto-save-p)
+                     (file-exists-p buffer-auto-save-file-name)
                      (agreed-for-visited-file-p
                       "Buffer has been auto-saved recently.  Revert from auto-save file? ")))
          (file (if saved buffer-auto-save-file-name buffer-file-name)))
@@ -376,7 +376,11 @@ If NAME is a directory, the file there gets the name of the old file or of the b
     (confirm-overwriting file)
     (if (and buffer-file-name (null buffer-auto-save-file-name))
         (setq auto-save-default nil))   ; the user has turned auto-saving off: leave it off
-    (buffer-gets-file file)))
+    (let ((chosen (not (or buffer-file-name (eq major-mode 'lisp-interaction-mode)))))
+      (buffer-gets-file file)
+      ;; A mode that the user has chosen for a text without a file stays, unless the name asks for another one.
+      (unless (memq (mode-of-file) (list major-mode (if chosen default-major-mode)))
+        (normal-mode)))))
 
 (defun write-file (name)
   "Save the current buffer as the file NAME, which it visits from now on."

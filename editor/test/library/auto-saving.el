@@ -32,6 +32,18 @@
         (list (short buffer-auto-save-file-name) (file-text "#f<2>#") (file-text "#f#")
               (progn (save-buffer) (list (file-exists-p "#f<2>#") (file-text "#f#"))))))
 
+(check "reverting offers the auto-saved text only if it exists" '(("saved\n" 1) ("new saved\n" 2))
+       (after-crash
+        (find-file "f")
+        (mapcar (lambda (auto-saving)
+                  (insert "new ")
+                  (set-buffer-modified-p t) ; as before a save that fails
+                  (if auto-saving (do-auto-save t))
+                  (setq questions nil)
+                  (revert-buffer)
+                  (list (buffer-string) (length questions)))
+                '(nil t))))
+
 (check "saving does not delete the auto-save file of another editor"
        '("other\n" "new saved\ner" ("#f#" "f"))
        (after-crash

@@ -29,7 +29,7 @@
 (defun type (text) (goto-char (point-max)) (insert text))
 
 (check "another file name changes the buffer's name, mode, auto-save file and permission, and releases the lock"
-       '(("f" "#f#" fundamental-mode nil) ("g.c" "#g.c#" c-mode nil nil) "oldnew" fundamental-mode)
+       '(("f" "#f#" fundamental-mode nil) ("g.c" "#g.c#" c-mode nil nil) "oldnew" fundamental-mode text-mode)
        (in-visited-file "old"
          (let ((lock-directory folder) (superlock-file (concat folder "superlock")))
            (list (list (buffer-name) (short buffer-auto-save-file-name) major-mode buffer-read-only)
@@ -40,7 +40,12 @@
                               (file-locked-p (concat folder "f"))))
                  (file-text "g.c")
                  ;; A text from *scratch* leaves Lisp interaction mode when it gets a file.
-                 (progn (lisp-interaction-mode) (write-file "h") major-mode)))))
+                 (progn (lisp-interaction-mode) (write-file "h") major-mode)
+                 (save-excursion        ; but other modes stay
+                   (set-buffer (get-buffer-create "notes"))
+                   (text-mode)
+                   (write-file "i")
+                   (prog1 major-mode (kill-buffer (current-buffer))))))))
 
 (check "every command asks before it replaces an existing file"
        '(("old" "Canceled") ("old" "Canceled") ("old" "Canceled") ("theirs" "Not saved; C-x C-w saves the text under another name"))
