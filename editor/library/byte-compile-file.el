@@ -251,7 +251,8 @@ Return nil after an error."
 (defun byte-compile-file (file &optional load)
   "Compile the Lisp file FILE. The name of the compiled file ends in `.elc' instead of `.el'.
 With LOAD, load the compiled file. Return t, or nil after an error in FILE. After errors, an older compiled file stays."
-  (interactive (list (read-file-name "Compile file: " nil buffer-file-name t) current-prefix-arg))
+  (interactive (prog1 (list (read-file-name "Compile file: " nil buffer-file-name t) current-prefix-arg)
+                 (save-some-buffers)))
   (setq file (expand-file-name file))
   (let* ((target (concat file (if (string-match "\\.el\\'" file) "c" ".elc")))
          (temporary (make-temp-name target))
@@ -271,6 +272,7 @@ With LOAD, load the compiled file. Return t, or nil after an error in FILE. Afte
           (delete-file temporary)))
       (when load
         (load target nil t t))
+      (if (interactive-p) (message "Wrote %s" target))
       t)))
 
 (defun batch-byte-compile ()
