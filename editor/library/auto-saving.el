@@ -148,13 +148,26 @@ FAILED means that the last choice could not be written. Return nil if there is n
 
 (defun delete-auto-save-files-at-the-end ()
   "Delete the auto-save files when the editor ends, and keep it from writing them again.
-Those of changed buffers without a file stay, because the user was not asked whether to save these buffers."
+Those of changed buffers without a file stay, because the user was not asked whether to save these buffers. But stray
+letters, or a line of Lisp in *scratch*, are not worth a message at the next start."
   (dolist (buffer (buffer-list))
-    (if (or (buffer-file-name buffer) (not (buffer-modified-p buffer)) (= (buffer-size buffer) 0))
-        (save-excursion
-          (set-buffer buffer)
-          (delete-auto-save-file-if-necessary)
-          (setq buffer-auto-save-file-name nil)))))
+    (save-excursion
+      (set-buffer buffer)
+      (when (or buffer-file-name (not (buffer-modified-p)) (< (buffer-size) 4) (tried-out-lisp-p))
+        (delete-auto-save-file-if-necessary)
+        (setq buffer-auto-save-file-name nil
+              buffer-saved-size -1))))) ; keeps `auto-save-notes' from turning it on again
+
+(defun tried-out-lisp-p ()
+  "Say whether the current buffer is for Lisp, and has only one line with a call of a function, and maybe its value."
+  (and (eq major-mode 'lisp-interaction-mode)
+       (condition-case nil
+           (let* ((text (concat "(" (buffer-string) ")")) (forms (read-from-string text)) (count (length (car forms))))
+             (and (= (cdr forms) (length text))
+                  (fboundp (car (car (car forms)))) ; not a note such as (call Anna)
+                  (<= count 2)
+                  (<= (count-lines 1 (point-max)) count)))
+         (error nil))))
 
 ;; ---- Recovery
 

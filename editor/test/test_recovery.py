@@ -118,7 +118,8 @@ class Recovery(SessionTest):
         self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
 
     def test_texts_without_a_file_can_be_recovered(self):
-        for text, erase, count in ("071155", "", 1), ("Call Anna!", "", 2), ("gone", "C-a C-k ", 2):
+        for text, erase, count in (("(+ 1 2) 3 071155", "", 1), ("(Call Anna!)", "", 2), ("gone now", "C-a C-k ", 2),
+                                   (":wq", "", 2), ("(+ 1 2)", "", 2)):
             self.start()
             self.type(text.encode(), f"--C{len(text) + 1}--")
             self.terminal.type(keys(f"{erase}C-x C-c"))
