@@ -118,14 +118,37 @@ Remove its arguments from `command-line-args-left'."
       (load-init-file (concat "~" init-file-user "/.tessel"))))
 
 (defun load-init-file (start-up-name)
-  "Load the Lisp file START-UP-NAME if it exists. Show errors in it as messages."
-  (if init-file-debug
-      (let ((debug-on-error t)) (load start-up-name t t))
-    (condition-case problem
-        (load start-up-name t t)
-      ((error quit)
-       (message "Error in %s: %s" start-up-name (error-message-string problem))
-       (sit-for 2)))))
+  "Load the Lisp file START-UP-NAME if it exists. Show errors in it as messages, with the line of the wrong form."
+  (let* ((start-up-file (expand-file-name start-up-name))
+         ;; Otherwise ~/.tessel.elc would hide changes of ~/.tessel.
+         (start-up-exact (and (file-name-absolute-p start-up-name) (file-exists-p start-up-file)))
+         (start-up-forms 0)
+         (load-read-function (lambda (stream)
+                               (if (equal load-file-name start-up-file) ; not a file that it loads
+                                   (setq start-up-forms (1+ start-up-forms)))
+                               (read stream))))
+    (if init-file-debug
+        (let ((debug-on-error t)) (load start-up-name t t start-up-exact))
+      (condition-case problem
+          (load start-up-name t t start-up-exact)
+        ((error quit)
+         (message "Error in %s%s: %s" start-up-name
+                  (condition-case nil
+                      (format ", line %d" (line-of-form start-up-file start-up-forms))
+                    (error ""))
+                  (error-message-string problem))
+         (sit-for 2))))))
+
+(defun line-of-form (file number)
+  "Return the number of the line in FILE where the NUMBERth form begins."
+  (let ((buffer (generate-new-buffer " *init file*")))
+    (save-excursion
+      (set-buffer buffer)
+      (insert-file-contents file)
+      (while (> (setq number (1- number)) 0) (read buffer))
+      (while (looking-at "[ \t\n\f\r]+\\|;.*") (goto-char (match-end 0)))
+      (prog1 (1+ (count-lines 1 (point-at-bol)))
+        (kill-buffer buffer)))))
 
 (defun command-line-greet ()
   "Show a few keys, or how to recover texts of an earlier run."

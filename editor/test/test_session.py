@@ -662,8 +662,9 @@ class Session(SessionTest):
 
     def test_the_init_file(self):
         self.write(".tessel", "(define-key global-map \"\\C-ci\" '(lambda () (interactive) (insert \"mine\")))\n  (car 5)")
+        self.write(".tessel.elc", "(error \"old copy\")")
         self.start()
-        self.expect("Error in ~/.tessel: Wrong type argument: listp, 5")
+        self.expect("Error in ~/.tessel, line 2: Wrong type argument: listp, 5")
         self.type("C-c i", "mine")
 
     def test_errors_in_the_init_file_do_not_prevent_editing(self):
@@ -673,11 +674,11 @@ class Session(SessionTest):
             self.write(".tessel", line)
             self.start(self.write("text", "the text\n"))
         start("(add-hook 'after-change-functions 'no-such)\n\n; (\n(defun f ()\n  (car 5)\n\n(f)\n")
-        self.expect("Error in ~/.tessel: End of stream", "the text")
+        self.expect("Error in ~/.tessel, line 4: End of stream", "the text")
         start("(setq name 'Eve here 5)\n(defun f () (interactive) (setq command 7))")
         self.type("M-x f RET M-: (list name here command) RET", "\n(Eve 5 7)")
         start("(progn (sit-for 0) (while t))")
-        self.type("C-g", "Error in ~/.tessel: Quit", "the text")
+        self.type("C-g", "Error in ~/.tessel, line 1: Quit", "the text")
         for hook in "first-change-hook", "before-change-functions", "after-change-functions", "minibuffer-setup-hook", \
                     "change-major-mode-hook":
             start("(add-hook '%s 'no-such-function)" % hook)
