@@ -29,7 +29,7 @@ Join the rest of such a line to the next one, unless either is part of a list."
   "Show the keys for help."
   (interactive)
   (with-help
-   (princ (substitute-command-keys "Keys for help:
+   (princ (substitute-command-keys "Keys for help (\\[delete-other-windows] closes this window):
 
 \\[apropos-command]  commands whose names match a regular expression
 \\[describe-bindings]  all keys
@@ -190,9 +190,11 @@ With PREDICATE, show only symbols for which this function returns non-nil."
      (dolist (symbol (sort symbols 'string<))
        (let ((keys (if (and (fboundp symbol) (commandp symbol)) (where-is-internal symbol nil t))))
          (princ (format "%s%s\n" symbol (if keys (concat "  " (key-description keys)) ""))))
-       (if (fboundp symbol) (apropos-line "Function: " (documentation symbol)))
-       (if (boundp symbol)
-           (apropos-line "Variable: " (documentation-property symbol 'variable-documentation)))))))
+       (condition-case nil
+           (progn (if (fboundp symbol) (apropos-line "Function: " (documentation symbol)))
+                  (if (boundp symbol)
+                      (apropos-line "Variable: " (documentation-property symbol 'variable-documentation))))
+         (error nil))))))               ; a compiled file that has the texts may be gone
 
 (defun apropos-line (label documentation)
   "Print LABEL and the first sentence of DOCUMENTATION, or its first line if that is shorter."

@@ -26,6 +26,9 @@ cursor, and Backspace the one before it. C-k cuts the rest of the line,
 and M-d the next word. C-y inserts what you have cut, here or elsewhere.
 Try it: cut a line of this text, move, and insert it again.
 
+In C and Lisp files, C-j begins a new line with the right indentation,
+and TAB indents the line of the cursor.
+
 C-_ undoes the last change. Type it again to undo the change before that.
 
 To cut a longer text, go to its beginning and type C-SPC (Control and the

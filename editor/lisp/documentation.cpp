@@ -398,9 +398,9 @@ static string bindings_of(Lisp_Object keymap)
 
 // (substitute-command-keys STRING)
 // Return STRING with the keys of commands inserted.
-// \[COMMAND] is replaced by keys that run COMMAND, \{MAPVAR} by a description of
-// the keymap in MAPVAR. \<MAPVAR> makes the following \[COMMAND] use that
-// keymap. \= quotes the next character.
+// \=\[COMMAND] is replaced by keys that run COMMAND, \=\{MAPVAR} by a description of
+// the keymap in MAPVAR. \=\<MAPVAR> makes the following \=\[COMMAND] use that
+// keymap. \=\= quotes the next character.
 static Lisp_Object substitute_command_keys(Lisp_Object x)
 {
     if (x == nil)

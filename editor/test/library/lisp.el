@@ -25,6 +25,14 @@
          (put 'strange-place 'variable-documentation '(5 . -5))
          (mapcar 'user-variable-p '(fill-column kill-ring-max last-command strange-text strange-place))))
 
+(check "apropos also lists symbols whose documentation was in a file that is gone" "gone-one\ngone-two\n  Variable: Two.\n"
+       (progn
+         (defvar gone-one 1)
+         (defvar gone-two 2 "Two.")
+         (put 'gone-one 'variable-documentation '("/gone.elc" . 5))
+         (apropos "^gone-")
+         (save-excursion (set-buffer "*Help*") (buffer-string))))
+
 (edits "abbreviations"
        ("a|" (progn (define-global-abbrev "Ab" "first expansion")
                     (abbrev-mode 1)
