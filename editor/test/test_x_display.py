@@ -91,6 +91,9 @@ class OnDisplay(FolderTest):
     def window(self, frame="nil"):
         return int(self.eval(f"(x-window-id {frame})").strip('"'))
 
+    def wait_until_idle(self):
+        self.screen.wait_for(lambda: self.screen.is_idle(self.editor), "editor that waits for the user")
+
 
 class Frames(OnDisplay):
     def test_options_for_the_first_frame(self):

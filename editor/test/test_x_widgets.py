@@ -17,9 +17,6 @@ class Widgets(OnDisplay):
         self.wait_for("(frame-visible-p (selected-frame))", "t")
         self.wait_until_idle()
 
-    def wait_until_idle(self):
-        self.screen.wait_for(lambda: self.screen.is_idle(self.editor), "editor that waits for the user")
-
     def settle(self):
         self.eval("(sit-for 0)")
 
@@ -102,14 +99,16 @@ class Menus(Widgets):
     def test_double_clicks_on_items(self):
         self.start("-xrm", "*multiClickTime: 100000")  # all clicks at one place count as double clicks
         self.eval("""(progn (insert "text") (setq current-menubar
-          '(("File" ["Save As" (note (read-string "Name: ")) t]))))""")
+          '(("File" ["Save As" (note (read-string "Name: ")) t]
+                    ["Describe Key" (note (key-description (read-key-sequence "Key: "))) t]))))""")
         self.screen.focus(self.window())
-        for y in 10, 30, 30:
-            self.screen.point(10, y)
-            self.screen.click(1)
-            self.wait_until_idle()
-        self.screen.type("new\r")
-        self.expect('"new"')
+        for item, answer in (30, "new\r"), (49, "k"):
+            for y in 10, item, item:
+                self.screen.point(10, y)
+                self.screen.click(1)
+                self.wait_until_idle()
+            self.screen.type(answer)
+            self.expect(f'"{answer.strip()}"')
         self.screen.point(20, 30)
         self.screen.click(1)
         self.wait_for("(point)", "3")

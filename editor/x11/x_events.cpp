@@ -310,7 +310,7 @@ bool x_event_to_editor_event(XEvent* from, event* to)
     case ButtonRelease:
         if (from->xany.send_event && !allow_synthetic_events)
             return false;
-        if (from->type == ButtonPress && xzw_menu_was_double_clicked(from->xbutton))
+        if (from->type != KeyPress && xzw_menu_was_double_clicked(from->xbutton))
             return false;
         data->mouse_timestamp = x_time_of_event(*from);
         x_sticky_modifier_step(from, d);
