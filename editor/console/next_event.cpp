@@ -233,6 +233,9 @@ static bool read_next_event(Lisp_Object event)
     if (executing_kbd_macro != nil) {
         run_redisplay();
         kbd_macro_next_event(event);
+        // Changes are only shown when the macro ends, but a click needs the text that it was meant for.
+        if (as_event(event)->type_code == event_type_code::button_press)
+            redisplay_frame(nil, t);
         return true;
     }
     show_queued_warnings();

@@ -569,19 +569,23 @@ class Input(OnDisplay):
     def test_the_mouse(self):
         self.start("-geometry", "80x24+0+0", LC_ALL="C.UTF-8")
         self.eval("(progn (setq current-menubar nil) (insert \"word\") (sit-for 0)"
-                  " (set-mouse-pixel-position (selected-window) 1 1))")
+                  " (set-mouse-pixel-position (selected-window) 9 1))")
         # Button 4 is the wheel. Its release must not end the recording of the macro. Running the macro repeats the
-        # click of button 1. This must not count as a double click, which would select the word.
+        # click of button 1. This must not count as a double click, which would select the word, and must find the
+        # empty line that the macro has just made.
         self.screen.key("x", "Control_L")
         self.screen.type("(")
         self.screen.click(4)
+        self.screen.key("a", "Control_L")
+        self.screen.type("\r")
+        self.wait_until_idle()
         self.screen.click(1)
         self.screen.type("Z")
         self.screen.key("x", "Control_L")
         self.screen.type(")")
         self.screen.key("x", "Control_L")
         self.screen.type("e")
-        self.wait_for("(buffer-string)", '"ZZword"')
+        self.wait_for(r'(equal (buffer-string) "Z\nZ\nword")', "t")
         # A keyboard macro contains the command chosen from the menu, so running the macro does not open the menu.
         self.check("(let ((executing-kbd-macro t)) (mouse-edit-menu nil) (popup-up-p))", "nil")
         # Text typed at the end of a line does not go into the hidden lines after it.
