@@ -182,9 +182,11 @@ constexpr start_up_step undumped_steps[] = {
     minibuffer_create_buffers,
     keymap_create_global_maps,
     late_setup_bytecode,
+    create_terminal_console,
 };
 
 constexpr start_up_step dumped_steps[] = {
+    create_terminal_console, // before the first quit check, which may end the program and flush the streams
     reinit_after_dump_alloc,
     eval_reset_state,
     begin_stream_run,
@@ -197,6 +199,5 @@ constexpr start_up_step last_steps[] = {
     tty_event_source_install, install_interrupt_handlers,
     kbd_macro_init,           startup_editing,
     startup_letters,          process_init,
-    tty_device_init_signals,  create_terminal_console,
-    set_invocation_names,
+    tty_device_init_signals,  set_invocation_names,
 };

@@ -12,6 +12,5 @@ struct lisp_world : testing::Test {
             step();
         for (start_up_step step : undumped_steps)
             step();
-        create_terminal_console();
     }
 };
