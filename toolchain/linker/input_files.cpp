@@ -300,9 +300,8 @@ void lang_check()
             bfd_merge_private_bfd_data(file, &link_info);
             continue;
         }
-        einfo("%P: warning: %s architecture of input file `%B' is incompatible with %s output\n",
+        einfo(adds_64_bit_code(entry) ? "%X%P: " : "%P: warning: ");
+        einfo("%s architecture of input file `%B' is incompatible with %s output\n",
               bfd_printable_name(file), file, bfd_printable_name(output));
-        if (adds_64_bit_code(entry))
-            config.make_executable = false;
     }
 }

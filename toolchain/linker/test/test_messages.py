@@ -210,7 +210,8 @@ class Messages(Project):
         self.compile("-Wa,-march=iamcu", b="nop")
         self.link("a.o", "b.o", messages=warning % "iamcu")
         self.compile("-m64", b="nop\n.data\n" + names + ".quad f98, f99")
-        self.assertEqual(self.tether("a.o", "b.o", "-o", "program")[::2], (1, warning % "i386:x86-64"))
+        self.assertEqual(self.tether("a.o", "b.o", "-o", "program")[::2],
+                         (1, warning.replace("warning: ", "") % "i386:x86-64"))
 
 
 HELP = """
