@@ -156,17 +156,20 @@ class OnTerminal(FolderTest):
     def test_quitting_ends_endless_filters_sentinels_and_timeouts(self):
         self.start()
         self.expect("*scratch*")
-        self.evaluate("(defun work (&rest ignored) (message \"busy\") (sit-for 0) (while t))")
+        running = self.path("running")
+        self.evaluate(f"(defun note () (write-region \"\" nil \"{running}\" nil 'quiet))")
+        self.evaluate("(defun work (&rest ignored) (note) (while t))")
         for start, message in (
                 ("(set-process-sentinel (start-process \"p\" nil \"true\") 'work)", "\nQuit"),
-                ("(set-process-sentinel (start-process \"p\" nil \"true\") (lambda (p text) (message \"busy\") (sit-for 0) "
+                ("(set-process-sentinel (start-process \"p\" nil \"true\") (lambda (p text) (note) "
                  "(while t (accept-process-output nil 1))))", "\nQuit"),
                 ("(set-process-filter (start-process \"p\" nil \"yes\") 'work)", "process filter (disabling it)"),
                 ("(add-async-timeout 0.1 'work nil 0.1)", "\nQuit")):
             with self.subTest(start):
                 self.evaluate(start)
-                self.expect("\nbusy")
-                self.terminal.wait_for(lambda screen: message in screen.text() or self.terminal.type(keys("C-g")))
+                wait_until(lambda: os.path.exists(running), "function that runs")
+                os.unlink(running)
+                self.type(keys("C-g"), message)
                 self.type(keys("M-: (+ 40 2) RET"), "\n42")
 
     def test_quitting_does_not_remove_filters_that_end_soon(self):
