@@ -110,7 +110,7 @@ OPEN is the bracket around it, or nil."
        (cond ((eq next ?{) 0)
              ((looking-at c-head) c-basic-offset)
              ((not operator) 0)         ; after a line such as `static int' or `template <class T>'
-             ((and (eq next ?\") (looking-at "\"")) 0)
+             ((and (eq next ?\") (looking-at "\"")) 0) ; strings that follow each other line up
              ((c-continuation-p open) (if (and (looking-at ": ") (not (memq next '(?, ?:)))) 2 0))
              (t c-basic-offset)))))
 
