@@ -131,6 +131,8 @@ class Dabber(FolderTest):
             (2, "0x00000000  34\n0x00000008  " + " ".join(words[:16]) + "\n            10\n"
                 "0x00000001  12\n", ""))
         self.assertEqual(self.read(), DATA + bytes(range(17)))
+        self.assertEqual(self.dabber("0x0", "35", "=", "00", "0x1", "12", "=", "00")[0], 2)
+        self.assertEqual(self.read(), DATA + bytes(range(17)))
 
     def test_places_in_elf_files(self):
         for name, image in self.files.items():
