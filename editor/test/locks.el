@@ -34,6 +34,15 @@
               (progn (set-buffer-modified-p nil) (lock-text))
               (file-exists-p "super"))))
 
+(check "killing a modified buffer removes its lock" '(t nil)
+       (with-locks
+        (let ((file (expand-file-name "f")))
+          (insert "x")
+          (list (file-locked-p file)
+                (progn (kill-buffer (current-buffer))
+                       (get-buffer-create "in-text") ; `with-locks' expects it
+                       (file-locked-p file))))))
+
 (check "an error in an annotation function leaves no lock, but a modified buffer keeps its own"
        '(nil t)
        (with-locks

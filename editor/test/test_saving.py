@@ -23,16 +23,17 @@ class FailingWrite(FolderTest):
                               preexec_fn=limit, restore_signals=False, capture_output=True, timeout=PATIENCE)
 
     def test_the_old_text_stays(self):
-        for form in ['(write-region-internal (make-string 100000 ?x) nil "old")',
-                     '(copy-file "large" "old" t)']:
-            self.write("old", "old text")
-            self.write("large", "x" * 100000)
-            result = self.run_with_small_files(form)
-            self.assertEqual(result.returncode, 1)
-            self.assertIn(b"File too large", result.stderr.replace(b"file", b"File"))
-            with open(self.path("old")) as file:
-                self.assertEqual(file.read(), "old text")
-            self.assertEqual(sorted(os.listdir(self.folder)), ["large", "old", "test.el"])
+        self.write("large", "x" * 100000)
+        os.link(self.write("linked", ""), self.path("twin"))  # a file with two names is written over, not replaced
+        for name in "old", "linked":
+            for form in '(write-region-internal (make-string 100000 ?x) nil "%s")', '(copy-file "large" "%s" t)':
+                self.write(name, "old text")
+                result = self.run_with_small_files(form % name)
+                self.assertEqual(result.returncode, 1)
+                self.assertIn(b"File too large", result.stderr.replace(b"file", b"File"))
+                with open(self.path(name)) as file:
+                    self.assertEqual(file.read(), "old text")
+        self.assertEqual(sorted(os.listdir(self.folder)), ["large", "linked", "old", "test.el", "twin"])
 
 
 class Killed(FolderTest):

@@ -15,6 +15,7 @@
 static std::string steps;
 static bool names_are_kept; // renaming to an existing name fails
 static bool modes_are_kept; // changing permissions fails
+static bool disk_fails;     // syncing fails
 static std::function<void()> on_removal;
 
 // Refuses O_CREAT for existing files, as the kernel does for other users' files in /tmp.
@@ -36,6 +37,10 @@ int fsync(int file)
     struct stat status;
     if (fstat(file, &status) == 0)
         steps += S_ISDIR(status.st_mode) ? " folder" : " text";
+    if (disk_fails) {
+        errno = EIO;
+        return -1;
+    }
     return int(syscall(SYS_fsync, file));
 }
 
@@ -120,6 +125,21 @@ TEST_F(output_file_test, the_new_text_is_synced_before_it_replaces_the_old_one)
         EXPECT_TRUE(file.write("new", 3) && file.finish(forced));
         EXPECT_EQ(steps, expected);
     }
+}
+
+TEST_F(output_file_test, a_text_that_cannot_be_synced_replaces_nothing)
+{
+    disk_fails = true;
+    {
+        output_file file;
+        EXPECT_TRUE(file.create(path.c_str(), 0666) && file.write("new", 3));
+        EXPECT_FALSE(file.finish());
+        EXPECT_EQ(errno, EIO);
+    }
+    disk_fails = false;
+    std::string text;
+    std::ifstream(path) >> text;
+    EXPECT_EQ(text, "old");
 }
 
 TEST_F(output_file_test, a_file_that_changes_while_it_is_opened_is_not_overwritten)
