@@ -128,22 +128,8 @@ Lisp_Object signal_error_with_two_objects_continuable_per_behavior(const char* m
 void signal_error_formatted_per_behavior_va(Lisp_Object warning_class, errb_mode behaviour,
                                             const char* format, format_arguments arguments);
 Lisp_Object signal_error_formatted_continuable_va(const char* format, format_arguments arguments);
-Lisp_Object signal_error_formatted_continuable_per_behavior_va(Lisp_Object warning_class,
-                                                               errb_mode behaviour,
-                                                               const char* format,
-                                                               format_arguments arguments);
 [[noreturn]] void signal_error_formatted_with_object_va(Lisp_Object object, const char* format,
                                                         format_arguments arguments);
-void signal_error_formatted_with_object_per_behavior_va(Lisp_Object object,
-                                                        Lisp_Object warning_class,
-                                                        errb_mode behaviour, const char* format,
-                                                        format_arguments arguments);
-Lisp_Object signal_error_formatted_with_object_continuable_va(Lisp_Object object,
-                                                              const char* format,
-                                                              format_arguments arguments);
-Lisp_Object signal_error_formatted_with_object_continuable_per_behavior_va(
-    Lisp_Object object, Lisp_Object warning_class, errb_mode behaviour, const char* format,
-    format_arguments arguments);
 
 template <class... T> [[noreturn]] void signal_error_formatted(const char* format, const T&... args)
 {

@@ -140,38 +140,9 @@ Lisp_Object signal_error_formatted_continuable_va(const char* format, format_arg
 {
     return signal(errors.error, formatted(format, arguments));
 }
-Lisp_Object signal_error_formatted_continuable_per_behavior_va(Lisp_Object warning_class,
-                                                               errb_mode behaviour,
-                                                               const char* format,
-                                                               format_arguments arguments)
-{
-    return raise_continuable_per_behavior(warning_class, behaviour,
-                                          [&] { return formatted(format, arguments); });
-}
 
 void signal_error_formatted_with_object_va(Lisp_Object object, const char* format,
                                            format_arguments arguments)
 {
     raise([&] { return formatted_with(object, format, arguments); });
-}
-void signal_error_formatted_with_object_per_behavior_va(Lisp_Object object,
-                                                        Lisp_Object warning_class,
-                                                        errb_mode behaviour, const char* format,
-                                                        format_arguments arguments)
-{
-    raise_per_behavior(warning_class, behaviour,
-                       [&] { return formatted_with(object, format, arguments); });
-}
-Lisp_Object signal_error_formatted_with_object_continuable_va(Lisp_Object object,
-                                                              const char* format,
-                                                              format_arguments arguments)
-{
-    return signal(errors.error, formatted_with(object, format, arguments));
-}
-Lisp_Object signal_error_formatted_with_object_continuable_per_behavior_va(
-    Lisp_Object object, Lisp_Object warning_class, errb_mode behaviour, const char* format,
-    format_arguments arguments)
-{
-    return raise_continuable_per_behavior(
-        warning_class, behaviour, [&] { return formatted_with(object, format, arguments); });
 }
