@@ -56,7 +56,7 @@ class FolderTest(unittest.TestCase):
     """A test with its own folder, which is removed afterwards."""
 
     def setUp(self):
-        folder = tempfile.TemporaryDirectory()
+        folder = tempfile.TemporaryDirectory(dir="/tmp")  # longer paths would be cut on screens
         self.addCleanup(folder.cleanup)
         self.folder = os.path.realpath(folder.name)
 
