@@ -427,12 +427,16 @@ static void select_action(Widget w, XEvent* event, String*, Cardinal*)
     leave(w, state.chain.back());
 }
 
-bool xzw_menu_was_double_clicked(const XButtonEvent& press)
+bool xzw_menu_was_double_clicked(const XButtonEvent& event)
 {
-    // The toolkit's default of 200 milliseconds is too short for some users.
-    int longest_pause = std::max(XtGetMultiClickTime(press.display), 400);
-    return press.time - last_choice.time <= Time(longest_pause) &&
-           is_near(press.x_root, press.y_root, last_choice.x_root, last_choice.y_root);
+    static constinit bool pressed_again{};
+    if (event.type == ButtonPress) {
+        // The toolkit's default of 200 milliseconds is too short for some users.
+        int longest_pause = std::max(XtGetMultiClickTime(event.display), 400);
+        pressed_again = event.time - last_choice.time <= Time(longest_pause) &&
+                        is_near(event.x_root, event.y_root, last_choice.x_root, last_choice.y_root);
+    }
+    return pressed_again; // a release belongs to the press before it
 }
 
 void xzw_menu_popup(Widget menu, XEvent* event)
