@@ -159,15 +159,19 @@ letters, or a line of Lisp in *scratch*, are not worth a message at the next sta
               buffer-saved-size -1))))) ; keeps `auto-save-notes' from turning it on again
 
 (defun tried-out-lisp-p ()
-  "Say whether the current buffer is for Lisp, and has only one line with a call of a function, and maybe its value."
+  "Say whether the current buffer is for Lisp, and has only one line that calls a function, and maybe its value."
   (and (eq major-mode 'lisp-interaction-mode)
-       (condition-case nil
-           (let* ((text (concat "(" (buffer-string) ")")) (forms (read-from-string text)) (count (length (car forms))))
-             (and (= (cdr forms) (length text))
-                  (fboundp (car (car (car forms)))) ; not a note such as (call Anna)
-                  (<= count 2)
-                  (<= (count-lines 1 (point-max)) count)))
-         (error nil))))
+       (save-restriction
+         (widen)
+         (condition-case nil
+             (let* ((text (concat "(" (buffer-string) ")")) (result (read-from-string text)) (forms (car result)))
+               (and (= (cdr result) (length text))
+                    (fboundp (car (car forms))) ; not a note such as (call Anna)
+                    (not (string-match "(def\\|;" text)) ; definitions and comments are somebody's work
+                    (atom (nth 1 forms)) ; a list may be another call
+                    (= (count-lines 1 (point-max)) (length forms))
+                    (<= (length forms) 2)))
+           (error nil)))))
 
 ;; ---- Recovery
 

@@ -382,3 +382,12 @@
                        (list (equal (file-name-directory buffer-auto-save-file-name) (concat folder "own/"))
                              (file-text (newer-auto-save-file buffer-file-name))))
               (set-file-modes (concat folder "closed") 493)))))
+
+(check "only a line that calls a function, and maybe its value, are tried-out Lisp" '(t t nil nil nil nil nil)
+       (mapcar (lambda (text)
+                 (in-text text
+                   (lisp-interaction-mode)
+                   (search-backward "(")
+                   (narrow-to-region (point) (point-max))
+                   (tried-out-lisp-p)))
+               '("(+ 1 2)" "(+ 1 2)\n3\n" "call Anna\n(+ 1 2)" "(+ 1 2)\n(+ 3 4)" "(defun f () 1)\nf\n" "; (+ 1 2)" "(+ 1 2) 3")))
