@@ -28,6 +28,10 @@
   (or (looking-at fill-item)
       (and fill-line-beginning (looking-at "@[a-z]")))) ; such as @param
 
+(defun fill-skip-item-mark ()
+  "If an item of a list begins at point, go to its text."
+  (if (and (fill-item-p) (match-beginning 1)) (goto-char (match-end 0))))
+
 (defun fill-line-p ()
   "Say whether this line has text that can be filled."
   (save-excursion
@@ -37,6 +41,7 @@
              (fill-tex-comment-p)
              (and fill-line-beginning
                   (or (looking-at "\\*?/[ \t]*$") ; the end of a comment, in a line of its own
+                      (looking-at ".*\\\\$") ; a line of a macro
                       (not (memq (buffer-syntactic-context) '(comment block-comment)))))))))
 
 (defun fill-tex-comment-p ()
@@ -82,7 +87,7 @@ Return nil in the first line of a /* comment."
           (concat (buffer-substring (point-at-bol) (- (point) 2))
                   (make-string (- column (current-column) -2) ?\ ))
         (goto-char text)
-        (if (and (fill-item-p) (match-beginning 1)) (goto-char (match-end 0))) ; line up with the item's text
+        (fill-skip-item-mark)           ; line up with the item's text
         (concat (buffer-substring (point-at-bol) text) (make-string (- (current-column) column) ?\ ))))))
 
 (defun fill-replace-blanks (text)
@@ -100,7 +105,7 @@ Return nil in the first line of a /* comment."
 (defun fill-break-line (limit beginning)
   "Break this line at the last blank before `fill-column'. If there is none, break it at the first blank before LIMIT.
 The new line begins with BEGINNING. Return nil if there is nothing to break."
-  (let ((text (save-excursion (fill-text-start))))
+  (let ((text (save-excursion (fill-text-start) (fill-skip-item-mark) (point))))
     (move-to-column (1+ fill-column))
     (when (> (current-column) fill-column)
       (while (progn (skip-chars-backward "^ \t\n")

@@ -326,9 +326,10 @@ int g() {
        '("one two three four.  |\n" "one |two" "one two three four\n|five")
        (mapcar (lambda (text) (filled 'text-mode text))
                '("one two three four.  |\n" "one |\ntwo" "one two three four |\nfive")))
-(check "words that are longer than a line get their own line"
-       (list (concat "See|\n" address "\nfor more\n") (concat "See|\n" address))
+(check "words that are longer than a line get their own line, but stay after the mark of an item"
+       (list (concat "See|\n" address "\nfor more\n") (concat "- " address "\n  |for more\n") (concat "See|\n" address))
        (list (filled 'text-mode (concat "See| " address " for\nmore\n"))
+             (filled 'text-mode (concat "- " address " |for more\n"))
              (filled 'text-mode (concat "See|\n" address))))
 (check "in program modes, the comment around point is filled"
        '("a;\n  // one two three|\n  // four five six\n  b;\n"
@@ -337,6 +338,7 @@ int g() {
          "a;\n/* one two three|\n   four five */\nb;\n"
          "/*\n * one two three|\n * four five\n */\n"
          "/* one two\n   three| *x */\n"
+         "#define a \\\n    /* b| \\\n     * c */ \\\n    d\n" ; the lines of a macro stay
          ";;; A\n;; one two three| four\n;; five\n(b\n c)\n"
          "a;|\nb;\n")
        (list (filled 'c-mode "a;\n  // one two three| four\n  // five six\n  b;\n")
@@ -345,6 +347,7 @@ int g() {
              (filled 'c-mode "a;\n/* one two three| four five */\nb;\n")
              (filled 'c-mode "/*\n * one two three| four five\n */\n")
              (filled 'c-mode "/* one two three| *x */\n")
+             (filled 'c-mode "#define a \\\n    /* b| \\\n     * c */ \\\n    d\n")
              (let ((default-fill-column 22)) (after-edit ";;; A\n;; one two three| four five\n(b\n c)\n" '(progn (setq fill-column 21) (fill-paragraph)) 'lisp-mode))
              (filled 'c-mode "a;|\nb;\n")))
 (check "comments of scripts are filled, but not commands and the first line"
