@@ -236,7 +236,7 @@ Syntax tables can't describe raw strings."
     (goto-char position)
     (let (case-fold-search found)
       (while (and (search-backward "R\"" (max (point-min) (- position 100000)) t)
-                  (not (setq found (looking-at "R\"\\([-=*A-Za-z0-9_]*\\)("))))) ; not as in "ERROR",f(1)
+                  (not (setq found (looking-at "R\"\\([-=*#~A-Za-z0-9_]*\\)("))))) ; not as in "ERROR",f(1)
       (and found
            (not (search-forward (concat ")" (match-string 1) "\"") position t))))))
 

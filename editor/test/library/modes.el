@@ -39,10 +39,10 @@ void main() {
     return 0;
 }
 
-auto script = R\"(
+auto script = R\"##(
 def f(x):
-    return x
-)\";
+    return \"x\"
+)##\";
 "))
          (or (string= (concat "|" code)
                       (after-edit code '(progn (setq indent-tabs-mode nil) (indent-region 1 (point-max)) (goto-char 1)) 'c-mode))
