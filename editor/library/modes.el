@@ -100,10 +100,17 @@ VARIABLES are names and values of variables to set in the buffer. HOOK runs last
 
 (defun indent-for-tab-command ()
   "Indent the line according to the major mode. Insert a tab if the mode has no indentation.
-After blanks that begin the line, insert 4 more: Python and YAML allow no tab there."
+After blanks that begin the line, insert 4 more. Insert 4 also at its beginning in Python and YAML, which allow no tab
+there."
   (interactive "*")
   (cond ((not (eq indent-line-function 'indent-like-line-above)) (funcall indent-line-function))
-        ((save-excursion (and (/= (skip-chars-backward " ") 0) (bolp))) (insert-char ?\  4))
+        ((save-excursion
+           (let ((blanks (skip-chars-backward " ")))
+             (and (bolp)
+                  (or (< blanks -1)     ; lines of patches have one blank before their text
+                      (and (string-match "\\.\\(py\\|ya?ml\\)\\'" (or buffer-file-name ""))
+                           (let (indent-tabs-mode) (not (indented-with-tabs-p))))))))
+         (insert-char ?\  4))
         (t (insert "\t"))))
 
 (defun indent-line-to (column)

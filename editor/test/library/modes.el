@@ -269,6 +269,10 @@ int g() {
        ("if a:\n    b|" (progn (indent-region 1 (point-max)) (newline-and-indent)) "if a:\n    b\n    |")
        ("if a:\n    b|" (call-interactively (key-binding "\t")) "if a:\n    b\t|")
        ("if a:\n    |" (call-interactively (key-binding "\t")) "if a:\n        |")
+       ("+\ta\n |" (call-interactively (key-binding "\t")) "+\ta\n \t|") ; a patch
+       ("all:\n|" (call-interactively (key-binding "\t")) "all:\n\t|")
+       ("all:\n|" (let ((buffer-file-name "a.yml")) (call-interactively (key-binding "\t"))) "all:\n    |")
+       ("if a:\n\tb\n|" (let ((buffer-file-name "a.py")) (call-interactively (key-binding "\t"))) "if a:\n\tb\n\t|")
        ("|a\n\n  b" (indent-region 1 (point-max) 1) "| a\n\n b")
        ("        a|" (newline-and-indent) "        a\n        |")
        ("\ta|" (let (indent-tabs-mode) (newline-and-indent)) "\ta\n\t|")
