@@ -48,7 +48,9 @@ Names of macros such as `list_for_each' and `TAILQ_FOREACH' match, too.")
 (defun c-indent-line ()
   "Indent the line as C code."
   (interactive "*")
-  (indent-code-line 'c-indentation))
+  ;; A new file has no lines to follow yet: use tabs only if blocks are indented by whole ones.
+  (let ((indent-tabs-mode (and indent-tabs-mode (>= c-basic-offset tab-width))))
+    (indent-code-line 'c-indentation)))
 
 (defun c-indentation ()
   "Return the column for the C line that begins at point. Nil means that the line stays as it is."

@@ -279,7 +279,9 @@ int g() {
        ("|a:\n  b: c\n" (let ((indent-tabs-mode t)) (indent-rigidly 1 (point-max) 8)) "|        a:\n          b: c\n")
        ("  a: bcd |ef" (let ((indent-tabs-mode t)) (split-line)) "  a: bcd |\n         ef")
        ("a:\n|b" (let ((indent-tabs-mode t)) (indent-rigidly (point) (point-max) 8)) "a:\n|\tb")
-       ("\ta\n    b\n|c" (let (indent-tabs-mode) (indent-rigidly (point) (point-max) 8)) "\ta\n    b\n|\tc"))
+       ("\ta\n    b\n|c" (let (indent-tabs-mode) (indent-rigidly (point) (point-max) 8)) "\ta\n    b\n|\tc")
+       ("double f(int a,|" (let ((indent-tabs-mode t)) (newline-and-indent)) "double f(int a,\n         |" c-mode)
+       ("double f(int a,|" (let ((indent-tabs-mode t) (c-basic-offset 8)) (newline-and-indent)) "double f(int a,\n\t |" c-mode))
 
 (edits "definitions"
        ("int f()\n{\n    a;\n}\n\nint g() {\n    if (b) {\n    }\n    |c;\n}\nd" (beginning-of-defun)
