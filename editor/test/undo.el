@@ -39,9 +39,9 @@
           (primitive-undo 1 (cdr buffer-undo-list))
           (list before undone (list (buffer-substring) (buffer-modified-p))))))
 
-;; Saves a file twice, then undoes the change between the saves. Both saves must happen in the same second, so that
-;; the file's time does not tell them apart. If they don't, returns nil.
-(defun undone-after-two-saves ()
+;; Saves a text, changes it and evaluates EVENT. Then undoes the change, and returns the text, whether it counts as
+;; modified, and whether the buffer still knows the same date of its file.
+(defun undone-after (event)
   (in-folder
    (in-new-buffer
     (setq buffer-file-name (expand-file-name "file"))
@@ -50,12 +50,20 @@
     (let ((time (visited-file-modtime)))
       (undo-boundary)
       (insert "y")
-      (write-region-internal nil nil "file" nil t)
+      (eval event)
       (undo-boundary)
       (primitive-undo 1 (cdr buffer-undo-list))
-      (if (equal time (visited-file-modtime)) (list (buffer-substring) (buffer-modified-p)))))))
-(check "a buffer does not count as saved if the file has a newer text" '("x" t)
-       (or (undone-after-two-saves) (undone-after-two-saves)))
+      (list (buffer-substring) (buffer-modified-p) (equal time (visited-file-modtime)))))))
+
+(check "a buffer does not count as saved if the file has a newer text, even of the same second" '("x" t t)
+       (let* ((save '(write-region-internal nil nil "file" nil t)) (result (undone-after save)))
+         (if (nth 2 result) result (undone-after save)))) ; the second may have ended between the saves
+
+(check "a buffer counts as saved until it learns that another program has written its file" '(("x" nil t) ("x" t nil))
+       (mapcar 'undone-after
+               '((call-process-internal "touch" nil nil nil "-d" "2001-01-01" "file")
+                 (progn (call-process-internal "touch" nil nil nil "-d" "2001-01-01" "file")
+                        (set-buffer-modtime (current-buffer))))))
 
 (check "undoing a deletion puts point on its old side of the text" '(4 2)
        (in-new-buffer
