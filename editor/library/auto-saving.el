@@ -218,8 +218,7 @@ If another editor is changing the same file, SAVED stays that editor's."
         (buffer-read-only nil) (recovering-text t))
     (widen)
     (replace-text-by-file saved nil)
-    ;; Saving must ask before it replaces a newer file.
-    (if file-is-newer (set-visited-file-modtime '(0 . 1)))
+    (if file-is-newer (treat-file-as-changed))
     (goto-char (point-min))
     (setq buffer-auto-save-file-name saved
           own-auto-save-files (if (not others) (list saved))

@@ -333,7 +333,7 @@ Files in directories for temporary ones, such as /tmp, get no backup.")
   (let* ((file buffer-file-truename)
          (modes (file-modes file))
          (protected (and modes (not (file-writable-p file))))
-         (saving-file 'unchanged)
+         (skipped-questions '(lock))
          problem)
     (if (and protected
              (not (agreed-for-visited-file-p (format "File %s is write-protected; try to save anyway? "
@@ -344,7 +344,7 @@ Files in directories for temporary ones, such as /tmp, get no backup.")
       (or (agreed-for-visited-file-p (format "%s has changed on disk.  Overwrite it? "
                                              (file-name-nondirectory buffer-file-name)))
           (error (substitute-command-keys "Not saved; \\[write-file] saves the text under another name")))
-      (setq saving-file 'agreed
+      (setq skipped-questions '(lock changes)
             buffer-backed-up nil))      ; so that the changed file is backed up
     (if (and make-backup-files (not buffer-backed-up) (file-regular-p file))
         (condition-case condition
@@ -355,7 +355,7 @@ Files in directories for temporary ones, such as /tmp, get no backup.")
         (progn (if protected (set-file-modes file (logior modes 128))) ; the owner can write
                (write-region nil nil file nil buffer-file-name file))
       (if protected (set-file-modes file modes))
-      (setq saving-file 'agreed)        ; locking must not ask
+      (setq skipped-questions '(lock changes))
       (lock-buffer))                    ; a buffer that is still modified needs its lock
     (if problem
         (message "Wrote %s without a backup: %s" (file-name-nondirectory file)

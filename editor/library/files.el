@@ -116,8 +116,11 @@ One undo command takes that back. If FILE cannot be decoded, the old text stays.
               buffer-file-format format)
         (set-buffer-modified-p modified)
         (if buffer-file-truename (lock-buffer))
-        ;; If the file had changed on disk, record a wrong time: saving must still ask before it overwrites the file.
-        (or unchanged (set-visited-file-modtime '(0 . 1)))))))
+        (or unchanged (treat-file-as-changed))))))
+
+(defun treat-file-as-changed ()
+  "Treat the file of the current buffer as changed by others: saving asks before it overwrites the file."
+  (set-visited-file-modtime '(1 . 0)))  ; no file has this date
 
 (defun format-at-point ()
   "Return the entry of `file-formats' for the text after point, or nil."
@@ -165,8 +168,8 @@ After su or sudo, HOME may be the directory of another user, who could not use p
   (unless (or executing-kbd-macro (noninteractive)) ; the bell would end a macro
     (ding)))
 
-(defvar saving-file nil
-  "Non-nil while a buffer is written to its file: `agreed' if the user wants to overwrite the changes of others.")
+(defvar skipped-questions nil
+  "What not to ask about while a buffer is saved: `lock', and `changes' by others if the user wants to overwrite them.")
 
 (defun ask-user-about-lock (file owner)
   "Ask what to do before the first change of the text of FILE, which OWNER is changing in another editor.
@@ -174,7 +177,7 @@ Return t to take over the lock, nil to go on without it; leaving the text alone 
 While a file is saved, return nil without asking."
   (let ((question (format "%s is changing %s: steal the lock, proceed or quit? "
                           (or owner "Somebody") (file-name-nondirectory file)))
-        (answer (cond (saving-file "proceed")
+        (answer (cond ((memq 'lock skipped-questions) "proceed")
                       ((noninteractive) "quit"))))
     ;; Accept only whole words: a single letter could be a part of the text that the user is typing.
     (while (not (member answer '("steal" "proceed" "quit")))
@@ -187,7 +190,7 @@ While a file is saved, return nil without asking."
 (defun ask-user-about-supersession-threat (file)
   "Ask whether to change the text of FILE although others have changed the file since it was read.
 If the answer is no, that is an error."
-  (unless (or (eq saving-file 'agreed)
+  (unless (or (memq 'changes skipped-questions)
               (not (visited-file-changed-p))
               (and (not (noninteractive))
                    (progn (ring-for-question) t)
