@@ -72,10 +72,10 @@ public:
     uint64_t result() const;
 };
 
-// Records the date and digest of B's visited file, which is at PATH. If DIGEST is 0, it is computed from the file.
-void note_visited_file(buffer* b, const char* path, const struct stat& status, uint64_t digest = 0);
-void note_visited_time(buffer* b, int64_t time); // 0: not known; -1: there was no file
-Lisp_Object visited_file_changed_p();            // by others
+// Records the state of B's visited file, which is at PATH. Without DIGEST, reads the file to compute it.
+void note_visited_file(buffer* b, const char* path, const struct stat& status,
+                       std::optional<uint64_t> digest = {});
+Lisp_Object visited_file_changed_p(); // by others
 
 // ---- Descriptors and directories
 

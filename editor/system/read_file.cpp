@@ -230,7 +230,7 @@ static void begin_visit(const file_read& file)
     if (file.regular && !file.open_error)
         note_visited_file(b, name_text(file.filename), file.status, digest_of_text(b));
     else
-        note_visited_time(b, file.open_error ? -1 : 0);
+        b->visited = {file.open_error ? visited_file::no_file : visited_file::nothing};
     b->file_name = file.filename;
     if (is_defined(symbols.compute_truename))
         call_lisp_1(symbols.compute_truename, to_lisp(b));
@@ -349,7 +349,7 @@ static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Obje
         note_unmodified(file, value == nil);
         if (!file.regular)
             return signal_not_regular(file);
-        if (handled && b->visited_modtime == -1)
+        if (handled && b->visited.known == visited_file::no_file)
             file.open_error = ENOENT;
         if (file.open_error)
             signal_not_found(file);

@@ -1,4 +1,8 @@
 // A buffer remembers the date, the size and a digest of its visited file, to notice changes by others.
+//
+// The library asks the user if `visited-file-changed-p' returns t: `find-file' whether to read the file again,
+// `ask-user-about-supersession-threat' whether to change a text that is not modified yet, and `save-buffer-to-file'
+// whether to overwrite the file. If the file changes after that, `write-region-internal' fails.
 
 #include "core/allocate.hpp"
 #include "system/files.hpp"
@@ -13,6 +17,7 @@
 #include <ctime>
 #include <fcntl.h>
 #include <functional>
+#include <optional>
 #include <sys/stat.h>
 #include <vector>
 
@@ -21,13 +26,6 @@ static constinit struct {
         set_visited_file_modtime{"set-visited-file-modtime"},
         set_buffer_modtime{"set-buffer-modtime"}, file_newer_than_file_p{"file-newer-than-file-p"};
 } symbols;
-
-// Converts a file's time from Lisp. If there was no file, the time is UINT32_MAX in Lisp, but -1 here.
-static int64_t recorded_time(Lisp_Object halves)
-{
-    uint32_t seconds = time_halves(halves);
-    return seconds == UINT32_MAX ? -1 : int64_t(seconds);
-}
 
 void text_digest::add(const char* bytes, size_t size)
 {
@@ -49,8 +47,7 @@ uint64_t text_digest::result() const
     return value * 0x100000001b3 ^ std::hash<std::string>()(part);
 }
 
-// The digest of the file at PATH, or 0 if it cannot be read.
-static uint64_t digest_of(const char* path)
+static std::optional<uint64_t> digest_of(const char* path)
 {
     owned_descriptor file(os_open(path, O_RDONLY | O_NONBLOCK | O_NOCTTY));
     text_digest digest;
@@ -58,41 +55,50 @@ static uint64_t digest_of(const char* path)
     ptrdiff_t count;
     while ((count = os_read(file, block.data(), block.size())) > 0)
         digest.add(block.data(), size_t(count));
-    return count < 0 ? 0 : digest.result();
+    if (count < 0)
+        return {};
+    return digest.result();
 }
 
-void note_visited_file(buffer* b, const char* path, const struct stat& status, uint64_t digest)
+void note_visited_file(buffer* b, const char* path, const struct stat& status,
+                       std::optional<uint64_t> digest)
 {
-    b->visited_modtime = status.st_mtime;
-    b->visited_size = status.st_size;
-    b->visited_mode = status.st_mode;
-    b->visited_nanoseconds = status.st_mtim.tv_nsec;
-    // Files in /proc have size 0 although they contain text. Reading them may have an effect, so don't read them here.
-    // The digest 0 keeps later checks from reading them.
-    const uint64_t digest_of_no_text = text_digest().result();
-    bool may_be_in_proc = status.st_size == 0 && digest != digest_of_no_text;
+    // Files in /proc have size 0 although they contain text. Reading them may have an effect, so don't read them, here
+    // or in later checks.
+    bool may_be_in_proc = status.st_size == 0 && digest != text_digest().result();
     if (!S_ISREG(status.st_mode) || may_be_in_proc)
-        b->visited_digest = 0;
-    else
-        b->visited_digest = digest == 0 ? digest_of(path) : digest;
+        digest.reset();
+    else if (!digest)
+        digest = digest_of(path);
+    b->visited = {digest ? visited_file::text : visited_file::status,
+                  status.st_mtim.tv_sec,
+                  status.st_mtim.tv_nsec,
+                  status.st_size,
+                  status.st_mode,
+                  digest.value_or(0)};
 }
 
-void note_visited_time(buffer* b, int64_t time)
+static bool has_known_text(const visited_file& old, const char* path, const struct stat& now)
 {
-    b->visited_modtime = time;
-    b->visited_size = -1;
-    b->visited_mode = 0;
+    return old.known == visited_file::text && S_ISREG(now.st_mode) && now.st_size == old.size &&
+           digest_of(path) == old.digest;
 }
 
-// Others may write a text of the same size within the same second. So this reads the file if its exact date has
-// changed. Nanoseconds of 0 are ignored: some file systems store only whole seconds.
-static bool has_another_text(const buffer* b, const struct stat& status)
+// NOW is the present state of the file at PATH.
+static bool is_unchanged(const visited_file& old, const char* path, const struct stat& now)
 {
-    int64_t nanoseconds = status.st_mtim.tv_nsec;
-    bool same_time = status.st_mtime == b->visited_modtime &&
-                     (nanoseconds == b->visited_nanoseconds || nanoseconds == 0);
-    return b->visited_size >= 0 && b->visited_digest != 0 && !same_time &&
-           digest_of(name_text(b->file_name)) != b->visited_digest;
+    if (old.known == visited_file::no_file ||
+        (old.known >= visited_file::status && now.st_size != old.size))
+        return false;
+    // Some file systems only keep even seconds.
+    if (std::llabs(now.st_mtime - old.seconds) > 1)
+        return false;
+    // Others may write a text of the same size within the same second. So this reads the file if its exact date has
+    // changed. Nanoseconds of 0 are ignored: some file systems store only whole seconds.
+    int64_t nanoseconds = now.st_mtim.tv_nsec;
+    bool same_date =
+        now.st_mtime == old.seconds && (nanoseconds == old.nanoseconds || nanoseconds == 0);
+    return same_date || old.known != visited_file::text || has_known_text(old, path, now);
 }
 
 // (verify-visited-file-modtime BUFFER)
@@ -103,24 +109,17 @@ Lisp_Object verify_visited_file_modtime(Lisp_Object object)
     if (!is<buffer>(object))
         signal_wrong_type(predicates.bufferp, object);
     const buffer* b = as<buffer>(object);
-    if (!is_string(b->file_name) || b->visited_modtime == 0)
+    if (!is_string(b->file_name) || b->visited.known == visited_file::nothing)
         return t;
     if (auto value =
             ask_file_name_handler(symbols.verify_visited_file_modtime, {b->file_name}, object))
         return *value;
-    struct stat status;
-    int64_t now = 0;
-    if (os_stat(name_text(b->file_name), &status) == 0) {
-        if (b->visited_size >= 0 && status.st_size != b->visited_size)
-            return nil;
-        now = status.st_mtime;
-    } else if (errno == ENOENT || errno == EACCES || errno == ENOTDIR) {
-        now = -1;
-    }
-    // Some file systems only keep even seconds.
-    int64_t then = b->visited_modtime;
-    bool same_time = now == then || (now > 0 && then > 0 && std::llabs(now - then) == 1);
-    return box_bool(same_time && !(now > 0 && has_another_text(b, status)));
+    const char* path = name_text(b->file_name);
+    struct stat now;
+    if (os_stat(path, &now) == 0)
+        return box_bool(is_unchanged(b->visited, path, now));
+    bool is_missing = errno == ENOENT || errno == EACCES || errno == ENOTDIR;
+    return box_bool(is_missing && b->visited.known == visited_file::no_file);
 }
 
 // (visited-file-changed-p)
@@ -132,11 +131,10 @@ Lisp_Object visited_file_changed_p()
     if (verify_visited_file_modtime(to_lisp(b)) != nil)
         return nil;
     const char* path = name_text(b->file_name);
-    struct stat status;
-    if (b->visited_digest == 0 || os_stat(path, &status) != 0 || !S_ISREG(status.st_mode) ||
-        status.st_size != b->visited_size || digest_of(path) != b->visited_digest)
+    struct stat now;
+    if (os_stat(path, &now) != 0 || !has_known_text(b->visited, path, now))
         return t;
-    note_visited_file(b, path, status, b->visited_digest);
+    note_visited_file(b, path, now, b->visited.digest);
     return nil;
 }
 
@@ -144,7 +142,7 @@ Lisp_Object visited_file_changed_p()
 // Forget when the visited file was last changed: the next save does not ask about changes.
 static Lisp_Object clear_visited_file_modtime()
 {
-    note_visited_time(current_buffer_record, 0);
+    current_buffer_record->visited = {};
     return nil;
 }
 
@@ -153,7 +151,7 @@ static Lisp_Object clear_visited_file_modtime()
 // The value is (HIGH . LOW), and (0 . 0) if that is not known.
 static Lisp_Object visited_file_modtime()
 {
-    return time_to_lisp_pair(current_buffer_record->visited_modtime);
+    return time_to_lisp_pair(current_buffer_record->visited.lisp_date());
 }
 
 // (set-visited-file-modtime &optional TIME)
@@ -164,7 +162,7 @@ static Lisp_Object set_visited_file_modtime(Lisp_Object time)
     buffer* b = current_buffer_record;
     undo_forget_saved_states(b);
     if (time != nil) {
-        note_visited_time(b, recorded_time(time));
+        b->visited = visited_file::of_lisp_date(time_halves(time));
         return nil;
     }
     Lisp_Object name = expand_file_name(b->file_name), buffer = to_lisp(b);
@@ -188,7 +186,8 @@ static Lisp_Object set_buffer_modtime(Lisp_Object object, Lisp_Object time)
     buffer* b = as<buffer>(object);
     bool is_pair = is_cons(time) && is_integer(car_of(time)) && is_integer(cdr_of(time));
     if (is_pair || is_integer(time)) {
-        note_visited_time(b, is_pair ? recorded_time(time) : unbox_int(time));
+        b->visited =
+            visited_file::of_lisp_date(is_pair ? time_halves(time) : uint32_t(unbox_int(time)));
         return nil;
     }
     struct stat status;
@@ -204,7 +203,7 @@ static Lisp_Object set_buffer_modtime(Lisp_Object object, Lisp_Object time)
             }
         }
     }
-    note_visited_time(b, std::time(nullptr));
+    b->visited = visited_file::of_lisp_date(uint32_t(std::time(nullptr)));
     return nil;
 }
 

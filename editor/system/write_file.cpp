@@ -190,8 +190,8 @@ static bool create_output(output_file& output, const char* path, bool visiting)
         bool is_true_name = visiting && is_string(b->file_truename) &&
                             std::strcmp(path, name_text(b->file_truename)) == 0;
         // A file that was deleted gets its old permissions again.
-        bool known = is_true_name && S_ISREG(b->visited_mode);
-        return output.create(path, known ? int(b->visited_mode & 0777) | 0600 : 0666, is_true_name);
+        bool known = is_true_name && S_ISREG(b->visited.mode);
+        return output.create(path, known ? int(b->visited.mode & 0777) | 0600 : 0666, is_true_name);
     }
     // Users who cannot read the file must not be able to read its auto-save file.
     owned_descriptor visited(
@@ -239,8 +239,8 @@ static void note_saved(buffer* b, Lisp_Object visited)
     mark_changed_everywhere(change_kind::modeline);
 }
 
-static void note_written(buffer* b, Lisp_Object filename, const struct stat& file, uint64_t digest,
-                         Lisp_Object visited)
+static void note_written(buffer* b, Lisp_Object filename, const struct stat& file,
+                         std::optional<uint64_t> digest, Lisp_Object visited)
 {
     undo_forget_saved_states(b);
     note_visited_file(b, name_text(filename), file, digest);
@@ -337,7 +337,8 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     unwind_to_depth(depth);
 
     if (visiting && written)
-        note_written(b, filename, output.written(), append == nil ? digest.result() : 0, visited);
+        note_written(b, filename, output.written(),
+                     append == nil ? std::optional(digest.result()) : std::nullopt, visited);
     else if (visiting && !output.old_text_is_intact()) {
         output.give_up(); // first, because this may change the file's size
         note_partly_written(b, filename);

@@ -133,6 +133,16 @@
                         (put-file "f" "abcd")))
             (kill-buffer (current-buffer))))))
 
+(check "changes by others are noticed even if the old file was dated 1970" '((0 . 0) t nil)
+       (in-folder
+        (save-excursion
+          (put-file "f" "abc")
+          (call-process-internal "touch" nil nil nil "-d" "@0" "f")
+          (visit "f")
+          (prog1 (list (visited-file-modtime) (verify-visited-file-modtime (current-buffer))
+                       (progn (put-file "f" "theirs") (verify-visited-file-modtime (current-buffer))))
+            (kill-buffer (current-buffer))))))
+
 (check "file-name handlers are asked for the times of files"
        '((file-error "Opening input file" "no such file or directory" "/x:f") (1 . 2) handled)
        (let ((file-name-handler-alist

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/object.hpp"
+#include "text/visited_file.hpp"
 
 struct marker;
 struct buffer_text_changes;
@@ -48,11 +49,7 @@ struct buffer : lcrecord_head, buffer_slots {
     Lisp_Object extent_info;
     low_ptr<buffer> base_buffer;
     Lisp_Object indirect_children;
-    int64_t visited_modtime;
-    int64_t visited_size;        // the file's size in bytes; -1: unknown
-    int64_t visited_nanoseconds; // of visited_modtime
-    uint64_t visited_digest;     // a hash of the file's content; 0: unknown
-    uint32_t visited_mode;       // the file's type and permissions; 0: unknown
+    visited_file visited;
     int64_t autosave_failure_time;
     int32_t autosave_modify_count;
     bool auto_save_begins_anew; // auto-save even if saved_size is negative

@@ -76,8 +76,8 @@ static bool begin_record(buffer* b)
         last_undo_buffer = to_lisp(b);
     }
     if (!is_modified(b))
-        push_record(b, cons(t, cons(box_int(b->visited_modtime >> 16 & 0xffff),
-                                    box_int(b->visited_modtime & 0xffff))));
+        push_record(b, cons(t, cons(box_int(int(b->visited.lisp_date() >> 16)),
+                                    box_int(int(b->visited.lisp_date() & 0xffff)))));
     return true;
 }
 
@@ -334,15 +334,14 @@ static void insert_deleted_text(buffer* b, Lisp_Object text, int position)
         goto_char(box_int(place), nil);
 }
 
-// Undo has come back to a state in which the buffer was unmodified. The buffer's visited_modtime was (HIGH, LOW) then.
-// If it is still the same, marks the buffer as unmodified and returns true.
+// Undo has come back to a state in which the buffer was unmodified, and its file had the date (HIGH . LOW).
+// If the buffer knows no other date since then, marks it as unmodified and returns true.
 static bool restore_unmodified_state(buffer* b, Lisp_Object high, Lisp_Object low)
 {
     check_integer(high);
     check_integer(low);
     if (high == box_int(stays_modified) ||
-        uint32_t(b->visited_modtime) !=
-            (uint32_t(unbox_int(high)) << 16) + uint32_t(unbox_int(low)))
+        b->visited.lisp_date() != (uint32_t(unbox_int(high)) << 16) + uint32_t(unbox_int(low)))
         return false;
     unlock_buffer_if_modified(b);
     set_buffer_modified_p(nil, nil);
