@@ -2,7 +2,7 @@
 
 (defvar c-mode-map (make-sparse-keymap 'c-mode-map) "Keys of C mode.")
 (defvar c-mode-hook nil "Functions that are called when C mode begins.")
-(defvar c-basic-offset 4 "*By how many columns a block is indented.")
+(defvar c-basic-offset 4 "*By how many columns the first block of a file is indented. The others follow it.")
 
 (defvar c-mode-syntax-table (copy-syntax-table) "Syntax in C mode.")
 (mapc (lambda (entry) (modify-syntax-entry (car entry) (cdr entry) c-mode-syntax-table))
@@ -33,14 +33,37 @@
 \\{c-mode-map}"
   (interactive)
   (begin-major-mode 'c-mode "C" c-mode-map c-mode-syntax-table 'c-mode-hook
-                    'indent-line-function 'c-indent-line  'font-lock-keywords c-keywords
+                    'indent-line-function 'c-indent-line  'indent-region-function 'c-indent-region
+                    'font-lock-keywords c-keywords
                     'definition-start c-definition-start
                     'fill-line-beginning "[ \t]*\\(//+!?\\|/\\*+\\|\\*+\\)?[ \t]*"))
 
 ;; ---- Indentation
 
+(defvar c-region-offset nil
+  "While a region is indented, what `c-offset-of-text' returned before that: moving the lines changes its value.")
+
+(defun c-offset-of-text (&optional line)
+  "Return by how many columns the first block of the text is indented, or else `c-basic-offset'.
+Blocks that begin with a label do not count. The one whose first line begins at LINE counts only if there is no other."
+  (save-excursion
+    (save-restriction
+      (widen)
+      (goto-char (point-min))
+      (let ((offset c-basic-offset))
+        (while (and (re-search-forward
+                     "^\\([ \t]*\\)\\([^ \t\n#/*].*\\)?{[ \t\r\n]*\n\\1\\(\t\\|  \\).*[^:\r\n]\r?$" 100000 t)
+                    (progn (setq offset (- (current-indentation)
+                                           (save-excursion (goto-char (match-end 1)) (current-column))))
+                           (eq (point-at-bol) line))))
+        offset))))
+
 (defconst c-label "case\\b.*:\\|default[ \t]*:\\|[A-Za-z_][A-Za-z0-9_]*[ \t]*:[ \t\r]*\\(/[/*]\\|$\\)"
   "A regular expression for labels, and for access specifiers such as `public:'.")
+(defconst c-directive
+  (concat "[ \t]*#\\($\\|[^a-zA-Z_$]\\|\\(\\(el\\)?if\\(n?def\\)?\\|else\\|endif\\|define\\|undef\\|include\\|embed"
+          "\\|import\\|error\\|warning\\|pragma\\|line\\|ident\\)\\b\\)")
+  "A regular expression for the beginning of a preprocessor's line, but not of a private field such as `#rest'.")
 (defconst c-head "\\(}[ \t]*\\)?\\(if\\|else\\|for\\|[a-z_]*for_?each\\|while\\|do\\|switch\\)\\b"
   "A regular expression for the beginning of an `if' or similar, whose statement may be in the next line.
 Names of macros such as `list_for_each' and `TAILQ_FOREACH' match, too.")
@@ -48,20 +71,26 @@ Names of macros such as `list_for_each' and `TAILQ_FOREACH' match, too.")
 (defun c-indent-line ()
   "Indent the line as C code."
   (interactive "*")
-  ;; A new file has no lines to follow yet: use tabs only if blocks are indented by whole ones.
+  ;; A new file has no lines to follow yet: use tabs only if blocks are indented by whole tabs.
   (let ((indent-tabs-mode (and indent-tabs-mode (>= c-basic-offset tab-width))))
     (indent-code-line 'c-indentation)))
+
+(defun c-indent-region (start end)
+  "Indent the lines between START and END as C code."
+  (let ((c-region-offset (c-offset-of-text)))
+    (indent-lines start end 'c-indent-line)))
 
 (defun c-indentation ()
   "Return the column for the C line that begins at point. Nil means that the line stays as it is."
   (let* ((line (point))
+         (c-basic-offset (or c-region-offset (c-offset-of-text line)))
          (state (code-state))
          (open (nth 1 state))
          (next (progn (skip-chars-forward " \t")
                       (if (looking-at "/[/*]") ?\n (following-char))))) ; a comment is no operator
     (cond ((or (nth 3 state) (in-raw-string-p line)) nil)
           ((nth 4 state) (c-comment-indentation))
-          ((eq next ?#) 0)
+          ((looking-at c-directive) 0)
           ((c-in-directive-p line)
            (cond ((looking-at "}$")
                   (when open
@@ -72,6 +101,7 @@ Names of macros such as `list_for_each' and `TAILQ_FOREACH' match, too.")
                   (+ (current-indentation) (if (looking-at "[ \t]*#\\|.*{[ \t]*\\\\") c-basic-offset 0)))))
           ((and open (c-bracket-column open)))
           ((and (looking-at "else\\b") (c-matching-if)))
+          ((and open (looking-at c-label) (c-first-label open line c-label)))
           ((or (eq next ?}) (and open (looking-at c-label))) (c-block-indentation open))
           (t (goto-char line)
              (forward-comment (- (buffer-size)))
@@ -83,7 +113,8 @@ Names of macros such as `list_for_each' and `TAILQ_FOREACH' match, too.")
   "Return the column for a statement in the block that begins at OPEN. Nil means that it stays as it is.
 Line up definitions with the one before point, because some people indent them within a namespace."
   (let ((here (point)) (column (c-block-indentation open)))
-    (cond ((and open (not (looking-at "namespace\\b\\|extern[ \t]+\"C\""))) (+ column c-basic-offset))
+    (cond ((and open (not (looking-at "namespace\\b\\|extern[ \t]+\"C\"")))
+           (+ (or (c-first-label open here "case\\b") column) c-basic-offset))
           ((progn (goto-char here) (bobp)) 0)
           ((not (eq (preceding-char) ?{)) (c-back-to-statement) (current-indentation)))))
 
@@ -102,6 +133,13 @@ Line up definitions with the one before point, because some people indent them w
     (goto-char open)
     (c-back-to-statement)
     (current-indentation)))
+
+(defun c-first-label (open limit label)
+  "Return the indentation of the first line in the block at OPEN if it is before LIMIT and matches LABEL."
+  (save-excursion
+    (goto-char (1+ open))
+    (forward-comment (buffer-size))
+    (if (and (< (point) limit) (looking-at label)) (current-indentation))))
 
 (defun c-continued-column (next open)
   "Return the column for a line that begins with the character NEXT and continues the code before point.
@@ -162,7 +200,7 @@ OPEN is the bracket around it, or nil."
   (let ((here (point)))
     (beginning-of-line)
     (while (c-in-directive-p (point)) (forward-line -1))
-    (or (and (< (point) here) (looking-at "[ \t]*#"))
+    (or (and (< (point) here) (looking-at c-directive))
         (progn (goto-char here) nil))))
 
 (defun c-backward-to-code ()

@@ -12,6 +12,8 @@
 (defvar indent-line-function 'indent-like-line-above
   "The function that indents a line in this mode.")
 (make-variable-buffer-local 'indent-line-function)
+(defvar indent-region-function nil
+  "The function that indents a region in this mode. Nil means that `indent-line-function' indents each line.")
 
 (defun begin-major-mode (mode name map table hook &rest variables)
   "Begin the major mode MODE in the current buffer. NAME is for the modeline, MAP is its keymap, TABLE its syntax table.
@@ -186,9 +188,9 @@ After text, insert a tab."
 (defun indent-region (start end &optional column)
   "Indent each line between START and END according to the major mode. With a prefix argument, indent them to COLUMN."
   (interactive "*r\nP")
-  (indent-lines start end (if column
-                              (lambda () (indent-line-to (prefix-numeric-value column)))
-                            indent-line-function)))
+  (cond (column (indent-lines start end (lambda () (indent-line-to (prefix-numeric-value column)))))
+        (indent-region-function (funcall indent-region-function start end))
+        (t (indent-lines start end indent-line-function))))
 
 (defun indent-rigidly (start end columns)
   "Move the lines between START and END to the right by COLUMNS, or to the left if COLUMNS is negative."

@@ -244,7 +244,7 @@ int g() {
        ("f(a)) {|" (type-lines "b();") "f(a)) {\n    b();|" c-mode)
        ("void f()\n{\n|a();" (progn (save-restriction (narrow-to-region (point) (point-max)) (c-indent-line)) (c-indent-line))
         "void f()\n{\n    |a();" c-mode)
-       ("void f()\n{\n        a();|" (type-lines "b();") "void f()\n{\n        a();\n    b();|" c-mode)
+       ("void f()\n{\n    a();\n        b();|" (type-lines "c();") "void f()\n{\n    a();\n        b();\n    c();|" c-mode)
        ("void f()\n{\n    if (a)\n        if (b)|" (type-lines "c();" "else" "d();")
         "void f()\n{\n    if (a)\n        if (b)\n            c();\n        else\n            d();|" c-mode)
        ("struct a {|" (type-lines "template <class b> // c" "void d(b);" "[[noreturn]]" "void e();")
@@ -282,6 +282,19 @@ int g() {
        ("\ta\n    b\n|c" (let (indent-tabs-mode) (indent-rigidly (point) (point-max) 8)) "\ta\n    b\n|\tc")
        ("double f(int a,|" (let ((indent-tabs-mode t)) (newline-and-indent)) "double f(int a,\n         |" c-mode)
        ("double f(int a,|" (let ((indent-tabs-mode t) (c-basic-offset 8)) (newline-and-indent)) "double f(int a,\n\t |" c-mode))
+
+(edits "C code is indented like the first block"
+       ("    int a()\n    {\n        b;\n    }\n|" (indent-region 1 (point-max)) "int a()\n{\n    b;\n}\n|" c-mode)
+       ("int a()\n{\n  b;\n    c;\n}\n|" (indent-region 1 (point-max)) "int a()\n{\n  b;\n  c;\n}\n|" c-mode)
+       ("int a()\n{\n        b;|\n}\nint c()\n{\n  d;\n}\n" (c-indent-line) "int a()\n{\n  b;|\n}\nint c()\n{\n  d;\n}\n" c-mode)
+       ("class A {\n  public:|" (c-newline-and-indent) "class A {\n  public:\n    |" c-mode)
+       ("int a()\n{\n\tif (b) {|" (c-newline-and-indent) "int a()\n{\n\tif (b) {\n\t\t|" c-mode)
+       ("int a()\n{\n  b;\n}\nint c()\n{\n|d;" (save-restriction (narrow-to-region 18 (point-max)) (c-indent-line))
+        "int a()\n{\n  b;\n}\nint c()\n{\n  |d;" c-mode)
+       ("#!/usr/bin/node\n\"use strict\";\nclass A {\n  #b = 1;|" (progn (indent-region 1 (point-max)) (c-newline-and-indent))
+        "#!/usr/bin/node\n\"use strict\";\nclass A {\n  #b = 1;\n  |" c-mode)
+       ("class A {\n\n  a() {\n    switch (b) {\n      case 1:\n        c();\n        case 2:|" (c-newline-and-indent)
+        "class A {\n\n  a() {\n    switch (b) {\n      case 1:\n        c();\n      case 2:\n        |" c-mode))
 
 (edits "definitions"
        ("int f()\n{\n    a;\n}\n\nint g() {\n    if (b) {\n    }\n    |c;\n}\nd" (beginning-of-defun)
