@@ -8,7 +8,8 @@ lock_build() {
     }
     trap release_build EXIT
     # Without this, dash skips the EXIT trap after a signal, and bash may run the next command.
-    trap 'exit 130' HUP INT
+    # The kill also ends a loop that runs this script: after an exit, the loop would go on.
+    trap 'release_build; trap - EXIT INT; kill -INT $$; exit 130' HUP INT
     exec 9>build/lock
     flock -n 9 || {
         echo "Waiting for another build ..." >&2
