@@ -45,11 +45,10 @@ install_packages() {
             as_root=sudo
         fi
         echo "Installing missing Debian packages, up to 1 GB; the first time takes minutes ..." >&2
-        {
-            $as_root apt-get update &&
-                $as_root env DEBIAN_FRONTEND=noninteractive \
-                    apt-get install -y --no-install-recommends $missing
-        } >build/packages.log 2>&1 || {
+        # A single broken source makes the update fail. The packages may still come from the others.
+        $as_root sh -c 'apt-get update
+            DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=600 \
+                install -y --no-install-recommends --no-remove "$@"' sh $missing >build/packages.log 2>&1 || {
             cat build/packages.log >&2
             echo "These packages could not be installed:$missing" >&2
             exit 1
