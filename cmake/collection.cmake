@@ -39,7 +39,9 @@ function(python_tests)
             # -v shows which tests were skipped, and why. -f stops at the first failure, so that it
             # is reported before CTest's time limit ends the script.
             add_test(NAME ${folder}/${stem} COMMAND python3 -B -m unittest -v -f ${stem})
-            set(environment LC_ALL=C.UTF-8 COLLECTION_BIN=${CMAKE_BINARY_DIR}/bin
+            # The settings of this user must not change the results.
+            set(environment LC_ALL=C.UTF-8 LANGUAGE= SHELL=/bin/sh LINES= COLUMNS=
+                COLLECTION_BIN=${CMAKE_BINARY_DIR}/bin
                 PYTHONPATH=${CMAKE_SOURCE_DIR}/testing:${CMAKE_CURRENT_SOURCE_DIR}/test)
             set_tests_properties(${folder}/${stem} PROPERTIES
                 ENVIRONMENT "${environment}" FAIL_REGULAR_EXPRESSION "Ran 0 tests")
