@@ -14,6 +14,11 @@ BIN = os.environ.get("COLLECTION_BIN") or os.path.join(
 # Keep this below CTest's own limit. To see failures sooner, set PATIENCE=5 in the environment.
 PATIENCE = int(os.environ.get("PATIENCE", 120))
 
+# Tests run programs in temporary folders, which some machines allow only in home directories. Screens would cut the
+# longer paths that TMPDIR can have.
+tempfile.tempdir = next((folder for folder in ("/tmp", "/var/tmp") if not os.statvfs(folder).f_flag & os.ST_NOEXEC),
+                        os.path.expanduser("~"))
+
 
 def program(name):
     return os.path.join(BIN, name)
@@ -56,7 +61,7 @@ class FolderTest(unittest.TestCase):
     """A test with its own folder, which is removed afterwards."""
 
     def setUp(self):
-        folder = tempfile.TemporaryDirectory(dir="/tmp")  # longer paths would be cut on screens
+        folder = tempfile.TemporaryDirectory()
         self.addCleanup(folder.cleanup)
         self.folder = os.path.realpath(folder.name)
 

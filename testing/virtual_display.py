@@ -2,6 +2,7 @@
 
 import ctypes
 import os
+import random
 import subprocess
 import threading
 import time
@@ -77,15 +78,24 @@ class VirtualDisplay:
     def __init__(self, screen="1000x800x24"):
         if not hasattr(VirtualDisplay, "XSync"):
             bind(VirtualDisplay, FUNCTIONS)
+        # The server itself would find no free number where /tmp/.X11-unix is read-only.
+        names = (self.start_server(screen, random.randrange(1000, 50000)) for _ in range(10))
+        self.name = next(filter(None, names))
+        self.display = self.XOpenDisplay(self.name.encode())
+        self.root = self.XDefaultRootWindow(self.display)
+
+    def start_server(self, screen, number):
+        """Return the display's name, or None if the number is taken."""
         read_end, write_end = os.pipe()
         self.server = subprocess.Popen(
-            ["Xvfb", "-displayfd", str(write_end), "-screen", "0", screen, "-nolisten", "tcp"],
+            ["Xvfb", f":{number}", "-displayfd", str(write_end), "-screen", "0", screen, "-nolisten", "tcp"],
             pass_fds=[write_end], stderr=subprocess.DEVNULL)
         os.close(write_end)
         with os.fdopen(read_end) as pipe:
-            self.name = ":" + pipe.readline().strip()
-        self.display = self.XOpenDisplay(self.name.encode())
-        self.root = self.XDefaultRootWindow(self.display)
+            if pipe.readline():
+                return f":{number}"
+        self.server.wait()
+        return None
 
     def close(self):
         if self.server.poll() is None:
