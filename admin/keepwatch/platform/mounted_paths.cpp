@@ -24,15 +24,8 @@ const mounted& mounted_paths::mount_of(const struct statx& status, int process)
         load_mounts(process);
     const auto [place, is_unknown] = mounts.try_emplace(id);
     if (is_unknown) {
-        // After chroot, the root directory may not be a mount point. Then load_mounts() does not
-        // find it.
-        struct statx root {};
-        const bool is_root = cached_status(AT_FDCWD, "/", root) && root.stx_mask & STATX_MNT_ID &&
-                             static_cast<std::int64_t>(root.stx_mnt_id) == id;
         place->second.facts.id = static_cast<int>(id);
-        place->second.facts.directory = is_root ? "/" : "";
-        place->second.vfs =
-            memory.put(kernel::vfs{ufs, device, is_root ? memory.put_text("/") : 0, 0});
+        place->second.vfs = memory.put(kernel::vfs{ufs, device, 0, 0});
     }
     return place->second;
 }
@@ -50,8 +43,25 @@ void mounted_paths::load_mounts(int process)
         const int own = open("/proc/self", O_PATH | O_DIRECTORY | O_CLOEXEC);
         enter_mounts(own);
         close(own);
+        enter_root();
     }
     enter_mounts(process);
+}
+
+// After chroot, the root directory may not be a mount point. Then the list of mounts lacks it, or
+// other processes have its mount at another path.
+void mounted_paths::enter_root()
+{
+    struct statx root {};
+    if (!cached_status(AT_FDCWD, "/", root) || !(root.stx_mask & STATX_MNT_ID))
+        return;
+    const auto [place, is_missing] = mounts.try_emplace(static_cast<std::int64_t>(root.stx_mnt_id));
+    if (is_missing) {
+        const std::uint32_t device = kernel::device_number(root.stx_dev_major, root.stx_dev_minor);
+        place->second.facts.id = static_cast<int>(root.stx_mnt_id);
+        place->second.facts.directory = "/";
+        place->second.vfs = memory.put(kernel::vfs{ufs, device, memory.put_text("/"), 0});
+    }
 }
 
 void mounted_paths::enter_mounts(int process)

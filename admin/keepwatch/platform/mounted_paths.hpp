@@ -40,6 +40,7 @@ private:
     std::vector<kernel::name_entry> names;
 
     void load_mounts(int process);
+    void enter_root();
     void enter_mounts(int process);
     kernel::address directory_node(const mounted& mount, std::string_view path);
 };

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
+#include <cerrno>
 #include <charconv>
 #include <climits>
 #include <cstring>
@@ -49,7 +50,7 @@ bool read_link(int directory, const char* name, std::string& path)
     const ssize_t length = readlinkat(directory, name, target, PATH_MAX);
     if (length > 0)
         path.assign(target, length);
-    return length > 0;
+    return length > 0 || errno == ENAMETOOLONG;
 }
 
 std::string_view next_part(std::string_view& text, char separator)

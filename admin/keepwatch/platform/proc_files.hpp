@@ -17,6 +17,7 @@ bool read_file(int directory, const char* name, std::string& text);
 // Reads a file with a single call, which is enough for short files.
 bool read_beginning(int directory, const char* name, std::string& text);
 
+// If the path is too long for the kernel to tell, returns true and leaves the argument alone.
 bool read_link(int directory, const char* name, std::string& path);
 
 // Returns the text before the separator, and removes it and the separator from text. If the
