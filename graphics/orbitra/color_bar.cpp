@@ -4,6 +4,8 @@
 #include "texts.hpp"
 
 #include <algorithm>
+#include <string>
+#include <utility>
 
 namespace {
 
@@ -24,10 +26,8 @@ strip place()
 
 } // namespace
 
-void fillbar()
+static void draw_bands()
 {
-    if (!showbar)
-        return;
     if (showbar == 1) { // the user can change the width of the bar's window
         XWindowAttributes now;
         XGetWindowAttributes(dpy, hisbar.id, &now);
@@ -44,6 +44,13 @@ void fillbar()
             fill(*window.pixmap, color, 0,
                  bottom - (color - MINCOLINDEX) * height / numfreecols - band, width, band);
     }
+}
+
+void fillbar()
+{
+    if (!showbar)
+        return;
+    draw_bands();
     if (updt)
         updtbar();
 }
@@ -72,11 +79,19 @@ void updtbar()
         {bottom - height / 4, level(0.25)},
         {bottom - height / 2, level(0.5)},
     };
-    for (const auto& label : labels) {
-        const long value = min + long(double(max - min) * label.level);
-        draw(*window.pixmap, 1,
-             [&](Drawable drawable, GC gc) { print(drawable, gc, 0, label.y, "%ld", value); });
+    static size_t sizes[std::size(labels)]; // of the texts that are shown
+    std::string texts[std::size(labels)];
+    bool shorter = false;
+    for (size_t i = 0; i < std::size(labels); ++i) {
+        texts[i] = std::to_string(min + long(double(max - min) * labels[i].level));
+        shorter |= texts[i].size() < std::exchange(sizes[i], texts[i].size());
     }
+    if (shorter) // otherwise the last digits of the old texts would stay
+        draw_bands();
+    for (size_t i = 0; i < std::size(labels); ++i)
+        draw(*window.pixmap, 1, [&](Drawable drawable, GC gc) {
+            print(drawable, gc, 0, labels[i].y, "%s", texts[i].c_str());
+        });
 }
 
 void drawmap(const break_points& shown)

@@ -205,6 +205,21 @@ static void toggle_cycling(plot_window&)
         direction = !direction;
 }
 
+static void erase_bar()
+{
+    int height = orbit_area.height / 2;
+    fill(pixtra, 0, 0, cornerbar ? orbit_area.height - height : 0, 50, height);
+}
+
+static void move_bar(plot_window&)
+{
+    if (showbar == 2)
+        erase_bar();
+    cornerbar = !cornerbar;
+    fillbar();
+    expose_all(trajec);
+}
+
 static void next_bar(plot_window&)
 {
     showbar = (showbar + 1) % 3;
@@ -215,10 +230,10 @@ static void next_bar(plot_window&)
             show_empty(trajec);
         hide(hisbar);
     } else {
-        int height = orbit_area.height / 2;
-        fill(pixtra, 0, 0, cornerbar ? orbit_area.height - height : 0, 50, height);
+        erase_bar();
     }
     fillbar();
+    expose_all(trajec); // draws the axes and the diagonal again where the bar is or was
 }
 
 // ---- The histogram's colours
@@ -228,7 +243,11 @@ static bool moves_sky;
 static void move_level(bool sky, double to)
 {
     double& level = sky ? sky_level : sea_level;
+    if (adjcol)
+        drawmap(curve); // removes the curve, which ends at the levels
     const double from = std::exchange(level, std::clamp(to, 0.0, 1.0));
+    if (adjcol)
+        drawmap(curve);
     flood(std::min(from, level), std::max(from, level));
 }
 
@@ -406,13 +425,17 @@ constexpr command commands[] = {
     {ctrl('L'), setting, next_curve<1>},
     {ctrl('M'), setting, [](W) { maxcrit /= 2; }},
     {ctrl('N'), setting, [](W) { maxcrit = doubled(maxcrit); }},
-    {ctrl('O'), setting, [](W) { flip(cornerbar); }},
+    {ctrl('O'), setting, move_bar},
     {ctrl('P'), setting, [](W) { show_with_orbits(orbit_in_basin, canvas); }},
     {ctrl('Q'), setting, [](W) { run = !finished; }},
     {ctrl('R'), setting, [](W) { dump_colmap(); }},
     {ctrl('S'), setting, [](W) { run = 0; }},
     {ctrl('T'), setting, [](W) { show_with_orbits(orbit_in_precrit, prejec); }},
-    {ctrl('U'), setting, [](W) { flip(updt); }},
+    {ctrl('U'), setting,
+     [](W) {
+         flip(updt);
+         fillbar();
+     }},
     {ctrl('V'), setting, [](W) { toggle(colwin); }},
     {ctrl('W'), quiet, white_wheel},
     {ctrl('X'), setting, divide_wheel<-1>},

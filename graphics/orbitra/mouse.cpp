@@ -64,6 +64,8 @@ void show_other_part(plot_window& window)
         Clear(window);
         if (&window == &crijec && critical)
             draw_orbits(crijec, critical_curve);
+        if (&window == &trajec && histogram)
+            HistoMem(); // the counts are those of the old part
     }
     Show_Info();
 }

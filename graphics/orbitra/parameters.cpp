@@ -60,6 +60,8 @@ void reset_params()
             other->y_range = main_area.y_range;
         ++count;
     }
+    if (histarray)
+        HistoMem(); // the counts are those of the old part of the plane, or of another map
     forget_curves();
     start_scan();
 }
