@@ -48,6 +48,7 @@ void replay()
 static void start_picture(const rectangle& part)
 {
     shown = frames[frame].shown = part;
+    frames[frame].map = mapindex;
     restart();
     Clear();
     print_info();
@@ -70,6 +71,7 @@ void next_map()
 // Shows the picture of the current slot, and continues it if it is unfinished.
 static void jumpwin()
 {
+    select_map(frames[frame].map);
     shown = frames[frame].shown;
     Clear();
     replay();

@@ -7,6 +7,7 @@
 
 struct frame_slot {
     rectangle shown;
+    int map = 0;
     memory<double> exponents = {nullptr, std::free}; // row by row from the top
     int expind = 0;                                  // how many exponents are computed
 };

@@ -234,5 +234,6 @@ void parseargs(int argc, char** argv)
     if (restfile)
         restor_params();
     frames[0].shown = shown;
+    frames[0].map = mapindex;
     check_all_params();
 }
