@@ -69,8 +69,9 @@ std::string_view nds_verb_name(uint32_t verb)
 // A directory request is sent in fragments; the first one has the verb.
 void print_nds_request(Packet data)
 {
-    uint32_t handle = data.little32(8), largest = data.little32(12), size = data.little32(16),
-             flag = data.little32(20), verb = data.little32(24);
+    // Signed: the first fragment has the handle -1.
+    int32_t handle = data.little32(8), largest = data.little32(12), size = data.little32(16),
+            flag = data.little32(20), verb = data.little32(24);
     if (data.cut())
         return print("[|nds]");
     if (settings.verbosity > 0)
