@@ -158,24 +158,28 @@ std::string ask_for_host_name(uint32_t address)
     sigset_t all, before;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
-    bool asked = true;
+    std::thread lookup;
     try {
-        std::thread([question] {
+        lookup = std::thread([question] {
             if (getnameinfo(reinterpret_cast<sockaddr*>(&question->host), sizeof question->host,
                             question->name, sizeof question->name, nullptr, 0, NI_NAMEREQD) != 0)
                 question->name[0] = '\0';
             sem_post(&question->answered);
-        }).detach();
+        });
     } catch (const std::system_error&) {
-        asked = false;
     }
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    if (!lookup.joinable())
+        return {};
 
     timespec deadline;
     clock_gettime(CLOCK_REALTIME, &deadline);
     deadline.tv_sec += 20;
-    if (!asked || interrupted || sem_timedwait(&question->answered, &deadline) != 0)
+    if (interrupted || sem_timedwait(&question->answered, &deadline) != 0) {
+        lookup.detach();
         return {};
+    }
+    lookup.join(); // after detach(), the sanitizer may report the thread's memory as a leak
     return question->name;
 }
 
