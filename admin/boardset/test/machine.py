@@ -5,6 +5,7 @@ import shutil
 import struct
 import subprocess
 import tempfile
+import unittest
 
 from collection import PATIENCE, program
 
@@ -101,16 +102,19 @@ DAEMON = 'while [ -e "$__BOARDSET_ROOT" ]; do sleep 0.1; done 2>/dev/null &'
 # Copies of the programs, because other users may have no access to the build folder.
 PROGRAMS = tempfile.TemporaryDirectory()
 for name in "boardset", "boardset-link-kit":
-    shutil.copy(program(name), PROGRAMS.name)
+    os.chmod(shutil.copy(program(name), PROGRAMS.name), 0o755)
 
 # Runs a command as root.
 SUPERUSER = () if os.geteuid() == 0 else ("unshare", "-r")
+HAS_SUPERUSER = subprocess.run([*SUPERUSER, "true"], capture_output=True).returncode == 0
 
 
 class Machine:
     """The machine's files are in a temporary directory, removed at the end of a with statement."""
 
     def __init__(self):
+        if not HAS_SUPERUSER:
+            raise unittest.SkipTest("needs the right to make namespaces")
         self.folder = tempfile.TemporaryDirectory()
         self.root = self.folder.name
         for path in ("etc/conf/mdevice.d", "etc/conf/mod.d", "etc/conf/sdevice.d",

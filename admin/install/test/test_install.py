@@ -27,8 +27,9 @@ class Install(FolderTest):
 
     def install(self, *arguments, environment={}, **options):
         """Return the status, and standard error without the program's name."""
-        result = run("install", *arguments, cwd=self.folder, env=dict(os.environ, **environment),
-                     **options)
+        own = {name: value for name, value in os.environ.items()
+               if name not in ("VERSION_CONTROL", "SIMPLE_BACKUP_SUFFIX")}
+        result = run("install", *arguments, cwd=self.folder, env={**own, **environment}, **options)
         name = program("install")
         return result.returncode, result.stderr.decode().replace(f"{name}: ", "").replace(name, "install")
 

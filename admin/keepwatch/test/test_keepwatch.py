@@ -9,7 +9,7 @@ import sys
 import unittest
 
 from collection import PATIENCE, program, run
-from holders import Case, keepwatch
+from holders import Case, has_ipv6, keepwatch, without_mounts
 
 
 class OneProcess(Case):
@@ -31,13 +31,15 @@ at(26, open("/dev/null", "w"))
 os.mkfifo("fifo"); at(27, os.open("fifo", os.O_RDWR))
 s = at(28, socket.socket()); s.bind(("127.0.0.1", 0)); s.listen()
 c = at(29, socket.create_connection(s.getsockname()))
+""" + ("""
 at(30, socket.socket(socket.AF_INET6, socket.SOCK_DGRAM)).bind(("::", 0))
 at(31, socket.socket(socket.AF_INET6)).bind(("::1", 0))
+at(38, l := socket.socket(socket.AF_INET6)).bind(("::1", 0)); l.listen()
+at(39, socket.create_connection(l.getsockname()[:2]))
+""" if has_ipv6() else "") + """
 at(32, socket.socket())
 at(33, socket.socket(socket.AF_UNIX)).bind("socket")
 at(40, os.memfd_create("unnamed"))
-at(38, l := socket.socket(socket.AF_INET6)).bind(("::1", 0)); l.listen()
-at(39, socket.create_connection(l.getsockname()[:2]))
 at(34, socket.socket(socket.AF_NETLINK, socket.SOCK_RAW))
 at(35, open("gone", "w")); os.unlink("gone")
 at(36, open("/proc/meminfo"))
@@ -68,11 +70,7 @@ os.dup2(20, 12345) if __import__("resource").getrlimit(7)[0] > 12345 else None
             "27": f"u  FIFO {where}        0t0 .* {self.path('fifo')}",
             "28": rf"u  inet   0x\w{{8}}        0t0        TCP 127.0.0.1:{port}",
             "29": rf"u  inet   0x\w{{8}}        0t0        TCP 127.0.0.1:\d+->127.0.0.1:{port}",
-            "30": r"u  inet   0x\w{8}        0t0        UDP \*:\d+",
-            "31": "u  inet                     0t0        TCP no address",
             "32": "u  inet                     0t0        TCP no address",
-            "38": r"u  inet   0x\w{8}        0t0        TCP \[::1\]:\d+",
-            "39": r"u  inet   0x\w{8}        0t0        TCP \[::1\]:\d+->\[::1\]:\d+",
             "40": "u  VREG .* ",
             "33": r"u  unix .* \d+ socket",
             "34": "u  VCHR .* STR->netlink",
@@ -81,6 +79,13 @@ os.dup2(20, 12345) if __import__("resource").getrlimit(7)[0] > 12345 else None
             "37": rf"r  VDIR .* {os.getpid() + 64} /proc/{os.getpid():05}",
             "1234": f"r. VREG .* {self.path('regular')}",
         }
+        if has_ipv6():
+            expected |= {
+                "30": r"u  inet   0x\w{8}        0t0        UDP \*:\d+",
+                "31": "u  inet                     0t0        TCP no address",
+                "38": r"u  inet   0x\w{8}        0t0        TCP \[::1\]:\d+",
+                "39": r"u  inet   0x\w{8}        0t0        TCP \[::1\]:\d+->\[::1\]:\d+",
+            }
         if "*345" in shown:
             expected["*345"] = "u[W ] VREG .*"
         if "60" in shown:
@@ -215,7 +220,7 @@ by commas and separate ranges by dashes.
             with self.subTest(arguments=arguments):
                 result = run("keepwatch", *arguments)
                 self.assertEqual((result.returncode, result.stdout), (1, b""))
-                self.assertEqual(result.stderr.decode().splitlines()[0], "keepwatch: " + message)
+                self.assertEqual(without_mounts(result.stderr).decode().splitlines()[0], "keepwatch: " + message)
 
     def test_an_optional_value_can_be_left_out(self):
         pid = self.hold("")
@@ -240,7 +245,7 @@ class DeviceCache(Case):
         form = (r"(?s)\A3 sections\ndevice section: \d+\n.*[0-9a-f]+ \d+ /dev/null\n"
                 r".*block device section: \d+\n.*clone section: 0\nCRC section: [0-9a-f]+\n\Z")
         self.assertRegex(good.decode(), form)
-        self.assertEqual(run_listing("r").stderr, b"")
+        self.assertEqual(without_mounts(run_listing("r").stderr), b"")
 
         def spoil(change):
             def write():
@@ -279,6 +284,8 @@ class DeviceCache(Case):
         os.symlink("/dev/null", self.path("none"))
         os.mkfifo(self.path("pipe"))
         before = {name: os.lstat(self.path(name)).st_ino for name in ["NOTES", "none", "pipe"]}
+        held = open("/dev/null")  # a file that each listing must show
+        self.addCleanup(held.close)
         for name in before:
             for mode in "ub":
                 with self.subTest(mode + name):
@@ -294,11 +301,11 @@ class MountedFileSystems(Case):
 
     def run_inside(self, script):
         result = subprocess.run(["unshare", "-rm", "sh", "-ec", script, program("keepwatch"),
-                                 sys.executable], cwd=self.folder, capture_output=True, text=True)
-        if "unshare failed" in result.stderr:
+                                 sys.executable], cwd=self.folder, capture_output=True)
+        if b"unshare failed" in result.stderr:
             self.skipTest("no right to mount a file system")
-        self.assertEqual(result.stderr, "")
-        return result.stdout.splitlines()
+        self.assertEqual(without_mounts(result.stderr), b"")
+        return without_mounts(result.stdout).decode().splitlines()
 
     def test_everything_that_keeps_a_file_system_busy(self):
         self.write("hold.py", """

@@ -7,7 +7,7 @@ from pathlib import Path
 
 import namespaces
 from collection import wait_until
-from holders import Case, keepwatch
+from holders import Case, has_ipv6, keepwatch
 
 
 def setUpModule():
@@ -69,7 +69,8 @@ class Selection(Case):
     def test_long_commands_and_long_addresses(self):
         name = f"kömmandö-{os.getpid()}-with-a-long-name"
         os.symlink(sys.executable, self.path(name))
-        code = "import socket\nself = socket.socket(socket.AF_INET6); self.bind(('::1', 0)); self.listen()"
+        family, address = ("AF_INET6", "::1") if has_ipv6() else ("AF_INET", "127.0.0.1")
+        code = f"import socket\nself = socket.socket(socket.{family}); self.bind(('{address}', 0)); self.listen()"
         holder = subprocess.Popen([self.path(name), "-c",
                                    code + "\nprint(self.getsockname()[1], flush=True); import sys; sys.stdin.read()"],
                                   stdin=subprocess.PIPE, stdout=subprocess.PIPE)

@@ -99,8 +99,8 @@ class Client(unittest.TestCase):
             for arguments, message in [
                     (["-h", "127.0.0.1", "-p", port, URL],
                      "Cannot connect to 127.0.0.1:" + port + ": Connection refused"),
-                    (["-h", "no.such.invalid", URL],
-                     "Cannot connect to no.such.invalid:3128: Host unknown."),
+                    # Some name servers have an address for every valid name.
+                    (["-h", "no such host", URL], "Cannot connect to no such host:3128: Host unknown."),
                     (["-h", "h" * 1024, URL], "The host name is longer than 1023 characters."),
                     (["-p", "65537", URL], "The port is above 65535."),
                     (["-i", "2026-12-24", URL], "`2026-12-24' is not a whole number."),

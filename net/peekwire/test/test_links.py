@@ -1,9 +1,10 @@
 import struct
 import unittest
 
-from packets import HOST, PEER, decode, ethernet, ip, llc, udp
+from packets import decode, ethernet, ip, llc, udp
 
-PACKET = ip(17, udp(5000, 6000, b"abc"))
+HOST, PEER = "192.0.2.1", "192.0.2.2"  # reserved for documentation: no network has names for them
+PACKET = ip(17, udp(5000, 6000, b"abc"), HOST, PEER)
 LINE = f"{HOST}.5000 > {PEER}.6000: udp 3"
 FDDI, PPP, LOOPBACK = 10, 9, 0
 SOURCE_TEXT, DESTINATION_TEXT = "2:0:0:0:0:1", "2:0:0:0:0:2"

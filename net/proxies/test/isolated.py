@@ -6,6 +6,7 @@ can connect from them. HERE and REMOTE have host names.
 
 import os
 import socket
+import subprocess
 
 import namespaces
 from collection import PATIENCE, program
@@ -23,12 +24,17 @@ def enter():
     # This also adds REMOTE and STRANGER: the loopback device accepts the whole network of its
     # address.
     namespaces.set_address("lo:1", HERE)
-    # Files created below these two stay in memory.
+    # Files created in these two stay in memory. An overlay would not do: without root's rights, it
+    # can't cover a directory in which something is mounted.
+    system = MEMORY + "/system"
+    os.mkdir(system)
+    subprocess.run(["mount", "--rbind", "/", system], check=True)
     for path in "/var", "/usr/lib":
-        layers = MEMORY + path
-        os.makedirs(layers + "/upper")
-        os.mkdir(layers + "/work")
-        mount("overlay", path, f"lowerdir={path},upperdir={layers}/upper,workdir={layers}/work")
+        copy = MEMORY + path
+        os.makedirs(copy)
+        for name in os.listdir(path):
+            os.symlink(f"{system}{path}/{name}", f"{copy}/{name}")
+        subprocess.run(["mount", "--bind", copy, path], check=True)
     namespaces.replace_file("/etc/hosts",
                             f"127.0.0.1 localhost\n{HERE} here.example\n{REMOTE} remote.example\n")
 
