@@ -44,6 +44,10 @@ at(34, socket.socket(socket.AF_NETLINK, socket.SOCK_RAW))
 at(35, open("gone", "w")); os.unlink("gone")
 at(36, open("/proc/meminfo"))
 at(37, os.open("/proc/" + str(os.getppid()), os.O_RDONLY))
+top = os.getcwd()
+for _ in range(20):  # the kernel tells no paths of more than 4096 characters
+    os.mkdir("d" * 250); os.chdir("d" * 250)
+at(41, open("deep", "w")); os.chdir(top)
 import ctypes  # a BPF map, if this user may create one: its fdinfo has a line "memlock:"
 table = ctypes.CDLL(None).syscall(321, 0, (ctypes.c_uint * 32)(2, 4, 4, 1), 128)
 if table >= 0: at(60, table)
@@ -72,6 +76,7 @@ os.dup2(20, 12345) if __import__("resource").getrlimit(7)[0] > 12345 else None
             "29": rf"u  inet   0x\w{{8}}        0t0        TCP 127.0.0.1:\d+->127.0.0.1:{port}",
             "32": "u  inet                     0t0        TCP no address",
             "40": "u  VREG .* ",
+            "41": f"w  VREG {where}          0 .*",
             "33": r"u  unix .* \d+ socket",
             "34": "u  VCHR .* STR->netlink",
             "35": f"w  VREG {where}          0 .*[^e]",
