@@ -181,6 +181,21 @@ char* input_scrub_next_buffer(char** start)
     }
 }
 
+bool input_scrub_leave_include(char** start, char** end)
+{
+    auto is_file = [](const input_save& input) { return input.sb_index < 0; };
+    if (std::count_if(suspended.begin(), suspended.end(), is_file) + is_file(now) < 2)
+        return false;
+    for (bool left = false; !left; *end = pop(start)) {
+        left = is_file(now);
+        if (left)
+            input_file_close();
+        else
+            --macro_nest;
+    }
+    return true;
+}
+
 void input_scrub_close()
 {
     char* position;

@@ -19,6 +19,10 @@ char* input_scrub_new_file(const char* name); // "" is the standard input
 void input_scrub_close();                     // closes all open source files
 bool seen_at_least_1_file();
 
+// If another file included the one being read, continues there: stores the bounds of its next lines
+// and returns true.
+bool input_scrub_leave_include(char** start, char** end);
+
 // These start to read another file, or TEXT. At its end, the current input continues at POSITION.
 char* input_scrub_include_file(const char* name, char* position);
 void input_scrub_include_sb(const sb& text, char* position);

@@ -227,7 +227,8 @@ void read_a_source_file(const char* name)
     listing_newline("");
     for (read_next_buffer(); buffer_limit; read_next_buffer())
         while (input_line_pointer < buffer_limit)
-            if (!read_statement()) {
+            if (!read_statement() &&
+                !input_scrub_leave_include(&input_line_pointer, &buffer_limit)) {
                 input_scrub_close();
                 return;
             }

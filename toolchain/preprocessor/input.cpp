@@ -137,6 +137,18 @@ void exit_expansion()
     include_pop();
 }
 
+bool leave_include()
+{
+    auto is_file = [](const include_entry& entry) { return entry.type == include_file; };
+    if (std::count_if(include_stack.begin(), include_stack.end(), is_file) < 2)
+        return false;
+    for (bool left = false; !left; include_pop()) {
+        left = is_file(include_stack.back());
+        close_conditionals(include_stack.back().conditionals);
+    }
+    return true;
+}
+
 void leave_files()
 {
     include_stack.clear();

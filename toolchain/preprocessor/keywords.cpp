@@ -255,6 +255,8 @@ bool process_pseudo_op(int index, sb& line)
         write_label("\t");
     else if (label.len && !(flags & (takes_label | copied)))
         write_label("\n");
+    if (keyword->handler == do_end && leave_include())
+        return true;
     if (mri && keyword->handler == do_end)
         fprintf(outfile, "\t%.*s", int(name.size()), name.data());
     keyword->handler(operands, keyword->which);

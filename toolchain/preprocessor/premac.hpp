@@ -72,6 +72,7 @@ bool new_file(const char* name); // false if it cannot be opened
 void include_buf(const char* name, sb&& text, include_type type, int index);
 void include_pop();
 void exit_expansion(); // leaves the innermost input and its conditionals, if it is an expansion
+bool leave_include();  // if another file included the one being read, continues there
 void leave_files();
 bool in_expansion();
 int include_next_index();

@@ -40,7 +40,7 @@ class Source(unittest.TestCase):
             self.assertEqual(result.object.text, b"\1")
 
     def test_includes(self):
-        files = {"one/x.inc": ".byte 1\n.include \"y.inc\"\n", "two/y.inc": ".byte 2\n", "y.inc": ".foo\n"}
+        files = {"one/x.inc": ".byte 1\n.include \"y.inc\"\n", "two/y.inc": ".byte 2\n.end\n.foo\n", "y.inc": ".foo\n"}
         source = '.include "x.inc"\n.byte 3\n.bar\n'
         self.assertEqual(assemble(source, "-Ione", "-Itwo", files=files).messages[1:], [
             "./y.inc:1: Error: Unknown pseudo-op:  `.foo'", "a.s:3: Error: Unknown pseudo-op:  `.bar'"])

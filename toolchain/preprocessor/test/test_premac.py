@@ -207,7 +207,7 @@ class Premac(FolderTest):
 
     def test_files(self):
         os.mkdir(os.path.join(self.folder, "dir"))
-        self.write("dir/a.inc", "\tfound\r\n")
+        self.write("dir/a.inc", "\tfound\r\n .END\n dropped\n")
         self.write("1.s", "x .EQU 1\n .INCLUDE \"a.inc\"\n .END\n dropped\n")
         self.write("2.s", " a\n b\n+ x\\$y\\$z\n last")
         result = run("premac", "-Idir", "-Dy", "--define", "z=-0x5", "-o", "out", "1.s", "2.s",
