@@ -234,9 +234,10 @@ bool process_pseudo_op(int index, sb& line)
     // `name .equ value'.
     if ((keyword->handler == do_assign || keyword->handler == do_reg) && !label.len)
         return false;
-    // Outside of expansions, .local is the assembler's own directive too, except in the alternate
-    // and MRI syntax.
-    if (keyword->handler == do_local && !alternate && !mri && !in_expansion())
+    // Outside of expansions, .local and .exitm are the assembler's own directives too, except in
+    // the alternate and MRI syntax.
+    if ((keyword->handler == do_local || keyword->handler == do_exitm) && !alternate && !mri &&
+        !in_expansion())
         return false;
 
     int flags = keyword->flags;

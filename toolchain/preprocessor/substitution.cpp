@@ -116,7 +116,8 @@ public:
             if (c == '\\') {
                 backslash(next);
             } else if (quoted || scope_ == scope::string) {
-                quoted = quoted && c != '"';
+                if (c == quoted)
+                    quoted = 0;
                 copy(1);
             } else if (scope_ == scope::statement && c == comment_char) {
                 copy(in.len - index);
@@ -132,7 +133,8 @@ public:
             } else if (starts_name(c)) {
                 name();
             } else {
-                quoted = c == '"';
+                if (opens_text(c))
+                    quoted = c;
                 copy(1);
             }
         }
@@ -143,7 +145,17 @@ private:
     sb& out;
     const scope scope_;
     int index;
-    bool quoted = false;
+    char quoted = 0; // the quote that ends the text here; 0 outside of texts
+
+    // In the alternate and MRI syntaxes, single quotes enclose texts too. But in `'a, n, 'b', they
+    // begin characters.
+    bool opens_text(char c) const
+    {
+        if (c != '\'' || !(alternate || mri))
+            return c == '"';
+        size_t end = in.text().find(c, size_t(index) + 1);
+        return end != std::string_view::npos && !continues_name(at(in, int(end) + 1));
+    }
 
     // Whether the dot here belongs to a name, as in pkt.len(%ebx). In $.LEN("ab"), it begins a
     // string function instead.

@@ -133,7 +133,8 @@ class Premac(FolderTest):
                 |endm
                 |m "xy" %3*4
                 |sdata 'a' <b!>>
-             """, "|first\n\nLL0001:|.byte|120,121\n|.short|12\n|.byte|97,98,62")], "-a")
+             """, "|first\n\nLL0001:|.byte|120,121\n|.short|12\n|.byte|97,98,62"),
+                    ("n|EQU 5\n|sdata 'n'", "|.byte|110")], "-a")
 
     def test_mri_syntax(self):
         source = lines("""
