@@ -77,6 +77,8 @@ void input_file_close()
 
 static size_t read_block(char* where)
 {
+    if (feof(current.f_in)) // else a terminal would be asked for more
+        return 0;
     size_t size = fread(where, 1, input_file_buffer_size, current.f_in);
     if (size == 0 && ferror(current.f_in)) {
         koda_bad("Can't read from %s: %s", current.file_name.c_str(), strerror(errno));

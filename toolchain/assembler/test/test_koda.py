@@ -233,6 +233,13 @@ class Options(unittest.TestCase):
         os.close(output)
         os.close(terminal)
 
+    def test_one_end_of_input_ends_typed_source(self):
+        terminal, keyboard = pty.openpty()
+        os.write(terminal, b"nop\n\4")
+        self.assertEqual(run("koda", "-o", os.devnull, stdin=keyboard).returncode, 0)
+        os.close(keyboard)
+        os.close(terminal)
+
     def test_messages_are_written_by_lines(self):
         read_end, errors = os.pipe2(os.O_DIRECT)  # each read returns one write
         with tempfile.TemporaryDirectory() as folder:
