@@ -153,29 +153,47 @@ static const templates* find_templates(std::string mnemonic)
     return found && found->start->base_opcode == word_integer ? found : nullptr;
 }
 
+// The operands that the string instruction with this opcode always has.
+static std::string_view fixed_operands(uint32_t opcode)
+{
+    switch (opcode) {
+    case 0xa4: // movs
+    case 0xa6: // cmps
+        return " (%esi) (%si) (%edi) (%di) ";
+    case 0xaa: // stos
+    case 0xae: // scas
+        return " (%edi) (%di) %al %ax %eax ";
+    case 0xac: // lods
+        return " (%esi) (%si) %al %ax %eax ";
+    case 0x6c: // ins
+        return " (%edi) (%di) (%dx) %dx ";
+    case 0x6e: // outs
+        return " (%esi) (%si) (%dx) %dx ";
+    default: // xlat
+        return " (%ebx) (%bx) ";
+    }
+}
+
 // Reads the operands of a string instruction. They can only choose the segment of the source.
 // Wrong operands are ignored, with a warning.
-static bool take_source_segment(char* operands)
+static bool take_source_segment(char* operands, uint32_t opcode)
 {
-    constexpr std::string_view sources[] = {"(%esi)", "(%ebx)", "(%si)", "(%bx)"};
-    constexpr std::string_view others[] = {"(%edi)", "(%di)", "(%dx)", "%dx", "%al", "%ax", "%eax"};
-    auto is_one_of = [](const auto& list, const char* text) {
-        return std::ranges::find(list, text) != std::end(list);
-    };
+    constexpr std::string_view sources = " (%esi) (%si) (%ebx) (%bx) ";
     for (char* p = strtok(operands, ", \t"); p; p = strtok(nullptr, ", \t")) {
         std::transform(p, p + strlen(p), p, tolower);
         char* place = p;
         const reg_entry* reg = parse_register(&place);
         bool is_segment = reg && reg->reg_type & (ot_sreg2 | ot_sreg3) && *place == ':';
         int segment = is_segment ? reg->reg_num : none;
-        place = segment == none ? p : place + 1;
-        if (is_one_of(sources, place)) {
-            if (segment != none)
-                insn.seg = segment;
-        } else if (!is_one_of(others, place) || (segment != none && segment != es_segment)) {
+        std::string word = " " + std::string(segment == none ? p : place + 1) + " ";
+        bool is_source = sources.find(word) != std::string_view::npos;
+        if (fixed_operands(opcode).find(word) == std::string_view::npos ||
+            (!is_source && segment != none && segment != es_segment)) {
             koda_warn("`%s' is ignored: the operands of this instruction are fixed", p);
             break;
         }
+        if (is_source && segment != none)
+            insn.seg = segment;
     }
     return add_segment_prefix(ds_segment);
 }
@@ -202,7 +220,8 @@ static void assemble(char* line)
     }
     while (*line == ' ' || *line == '\t')
         ++line;
-    if (*line && !(string ? take_source_segment(line) : parse_operands(line)))
+    if (*line && !(string ? take_source_segment(line, candidates->start->base_opcode)
+                          : parse_operands(line)))
         return;
     if (match_template(candidates) && encode_instruction())
         output_instruction();

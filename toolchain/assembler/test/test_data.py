@@ -48,6 +48,7 @@ WARNINGS = [
     ("movl $5,%bx", "the suffix `l' selects %ebx, not %bx", "bb05000000"),
     ("lodsb %eax:(%esi)", "`%eax:(%esi)' is ignored: the operands of this instruction are fixed", "ac"),
     ("lodsb text", "`text' is ignored: the operands of this instruction are fixed", "ac"),
+    ("movsb (%ebx),%eax", "`(%ebx)' is ignored: the operands of this instruction are fixed", "a4"),
     ("stosb %al,%fs:(%edi)", "`%fs:(%edi)' is ignored: the operands of this instruction are fixed", "aa"),
     (".byte '\\a'", "unknown escape in a character", "61"),
     ('.ascii "\\e[m\\""', "unknown escape in a string", "655b6d22"),
