@@ -3,6 +3,7 @@
 #include "sections.hpp"
 
 #include "arena.hpp"
+#include "input_stack.hpp"
 #include "symbols.hpp"
 
 segT text_section, data_section, bss_section, reg_section, expr_section;
@@ -94,10 +95,11 @@ static void subseg_set_rest(segT segment, int subsegment)
         return;
     }
     frchain_now = find_or_make_chain(segment, subsegment);
-    if (frchain_now->frch_last)
-        frag_now = frchain_now->frch_last;
-    else
-        frag_open_chain();
+    if (!frchain_now->frch_last)
+        return frag_open_chain();
+    frag_now = frchain_now->frch_last;
+    if (frag_now_fix() == 0) // messages about the fragment name the line where it gets its bytes
+        koda_where(&frag_now->fr_file, &frag_now->fr_line);
 }
 
 void subseg_set(segT segment, int subsegment)
