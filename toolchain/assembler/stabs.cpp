@@ -5,6 +5,7 @@
 
 #include "directives.hpp"
 #include "elf_directives.hpp"
+#include "i386/target.hpp"
 #include "listing.hpp"
 #include "object_file.hpp"
 #include "options.hpp"
@@ -85,15 +86,16 @@ static void s_stab_generic(int kind, const char* stab_section, const char* strin
     number_to_chars_littleendian(bytes + 4, type, 1);
     number_to_chars_littleendian(bytes + 5, other, 1);
     number_to_chars_littleendian(bytes + 6, description, 2);
+    expressionS value = {};
     if (kind == 'd') {
-        expressionS here = {};
-        here.X_op = O_symbol;
-        here.X_add_symbol = symbol_create("L0\1", keeper.segment, offset, fragment);
-        emit_expr(&here, 4);
-        demand_empty_rest_of_line();
+        value.X_op = O_symbol;
+        value.X_add_symbol = symbol_create("L0\1", keeper.segment, offset, fragment);
     } else {
-        cons(4);
+        expression(&value);
+        md_data_specifier(&value);
     }
+    emit_expr(&value, 4);
+    demand_empty_rest_of_line();
 }
 
 void s_stab(int kind)
