@@ -237,7 +237,7 @@ static segT unary_operator(expressionS* result)
     operand(result);
     if (result->X_op == O_constant) {
         int64_t value = constant_value(result);
-        set_constant(result, op == '-' ? -value : op == '~' ? ~value : !value);
+        set_constant(result, op == '-' ? -value : op == '~' ? ~value : !result->X_add_number);
     } else if (result->X_op != O_illegal && result->X_op != O_absent) {
         symbolS* symbol = make_expr_symbol(result);
         result->X_add_symbol = symbol;
@@ -543,9 +543,11 @@ static bool keep_distances;
 static void combine(expressionS* result, operatorT op, expressionS* right, segT* segment,
                     segT right_segment)
 {
-    offsetT distance;
+    offsetT distance = 0;
     if (op == O_subtract && result->X_op == O_symbol && right->X_op == O_symbol &&
-        !keep_distances && known_distance(result->X_add_symbol, right->X_add_symbol, &distance)) {
+        !keep_distances &&
+        (result->X_add_symbol == right->X_add_symbol ||
+         known_distance(result->X_add_symbol, right->X_add_symbol, &distance))) {
         set_constant(result, wrapping_add(distance, wrapping_subtract(result->X_add_number,
                                                                       right->X_add_number)));
         result->X_add_symbol = nullptr;
