@@ -101,7 +101,7 @@ struct folding {
 
 static etree_value_type absolute(addressT value)
 {
-    return {value, abs_output_section, true};
+    return {value, abs_output_section, true, true};
 }
 
 static addressT address_of(const etree_value_type& value)
@@ -111,7 +111,7 @@ static addressT address_of(const etree_value_type& value)
 
 static void make_absolute(etree_value_type& value)
 {
-    value = absolute(address_of(value));
+    value = absolute(value.is_number ? value.value : address_of(value));
 }
 
 static addressT round_up(addressT value, addressT multiple)
@@ -134,8 +134,7 @@ etree_value_type folding::unary(const etree_type* tree) const
     case ABSOLUTE:
         if (first)
             return {};
-        make_absolute(result);
-        return result;
+        return absolute(address_of(result));
     case '!':
         make_absolute(result);
         result.value = !result.value;
@@ -212,6 +211,12 @@ static addressT compute(int code, addressT a, addressT b)
     }
 }
 
+static bool compares(int code)
+{
+    return code == EQ || code == NE || code == '<' || code == '>' || code == LE || code == GE ||
+           code == MAX || code == MIN;
+}
+
 etree_value_type folding::binary(const etree_type* tree) const
 {
     etree_value_type left = fold(tree->lhs);
@@ -221,18 +226,27 @@ etree_value_type folding::binary(const etree_type* tree) const
     if (!right.valid)
         return right;
     int code = tree->node_code;
+    // If the output can't move, `start = .' outside of sections defines a number. `. - start' is a
+    // distance all the same.
+    bool is_fixed = right.section == abs_output_section && !shared_link() && !relocatable_link();
+    bool is_distance = code == '-' && (!right.is_number || is_fixed);
+    bool same_section = left.section == right.section;
+    // In `MAX(., 0x200)', the number is an offset in the section, as in `. = 0x200'.
+    bool has_offset =
+        same_section && left.is_number != right.is_number && (is_distance || compares(code));
+    auto operand = [&](const etree_value_type& value) {
+        return value.is_number && !has_offset ? value.value : address_of(value);
+    };
+    addressT result = compute(code, operand(left), operand(right));
     bool in_section = current != abs_output_section;
-    if ((in_section || shared_link()) && (code == '+' || code == '-') &&
-        right.section == abs_output_section) {
-        // Adding or subtracting a number keeps the section of the left value.
-    } else if (in_section && code == '+' && left.section == abs_output_section) {
-        std::swap(left, right);
-    } else if (left.section != right.section || !in_section) {
-        make_absolute(left);
-        make_absolute(right);
-    }
-    left.value = compute(code, left.value, right.value);
-    return left;
+    if (is_distance || (left.is_number && right.is_number))
+        return {result, same_section && in_section ? left.section : abs_output_section, true, true};
+    bool keeps_section = code == '+' || code == '-' || code == MAX || code == MIN;
+    if (!keeps_section || !(in_section || shared_link()))
+        return absolute(result);
+    etree_value_type address = left.is_number ? right : left;
+    address.value = result - section_address(address.section);
+    return address;
 }
 
 static bfd_link_hash_entry* find_symbol(const char* name)
@@ -380,7 +394,7 @@ etree_value_type folding::fold(etree_type* tree) const
         return {};
     switch (tree->node_class) {
     case etree_value:
-        return {tree->value, current, true};
+        return {tree->value, current, true, true};
     case etree_rel:
         if (phase != lang_final_phase_enum)
             return {};

@@ -36,6 +36,7 @@ struct etree_value_type {
     addressT value = 0;
     output_section_statement* section = nullptr;
     bool valid = false;
+    bool is_number = false; // a size, a count or an absolute address
 };
 
 enum lang_phase_type { lang_first_phase_enum, lang_allocating_phase_enum, lang_final_phase_enum };

@@ -126,12 +126,12 @@ class Programs(Project):
         self.assertEqual(self.execute("main", "x"), (2, "x 2.50 16\nlast\n"))
 
     def test_section_symbols_of_shared_libraries(self):
-        self.compile("-xc", "-fPIC", lib="extern int __start_set[], __stop_set[];\n"
+        self.compile("-xc", "-fPIC", lib="extern int __start_set[], __stop_set[], first;\n"
                      "extern char _end[] __attribute__((visibility(\"hidden\")));\n"
                      "__attribute__((section(\"set\"))) int one = 3;\n"
-                     "int get(void) { return __start_set[0] + (__stop_set - __start_set) + (_end >= (char *)__stop_set); }")
+                     "int get(void) { return first + (__stop_set - __start_set) + (_end >= (char *)__stop_set); }")
         self.compile(a=".globl _start\n_start: call get\n movl %eax, %ebx" + EXIT)
-        self.link("-shared", "lib.o", "-o", "lib.so")
+        self.link("-shared", "--defsym", "first=__start_set+0", "lib.o", "-o", "lib.so")
         self.link("a.o", "./lib.so")
         self.assertEqual(self.execute(), (5, ""))
 

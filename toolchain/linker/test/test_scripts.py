@@ -11,13 +11,13 @@ VALUES = [
     ("1fh", 31), ("10b", 2), ("17o", 15), ("9d", 9), ("$1f", 31), ("0x1f", 31), ("012", 10), ("4K", 4096), ("2M", 2097152),
     ("a", 7), ("bad", 8), ("MAX(3, 9)", 9), ("MIN(3, 9)", 3), ("DEFINED(word)", 1), ("DEFINED(nothing)", 0),
     ("SIZEOF(.first)", 8), ("ADDR(.first)", 0x100), ("LOADADDR(.first)", 0x700), ("word", 0x104), ("word + 4", 0x108),
-    ("end_of_first - word", 4), ("ABSOLUTE(inner)", 0x102), ("later", 0x42), ("\"odd name\"", 3),
+    ("end_of_first - word", 4), ("ABSOLUTE(inner)", 0x102), ("later", 0x42), ("\"odd name\"", 3), ("behind", 0x1013),
 ]
 VALUES_SCRIPT = """
 PROVIDE(word = 1); /* * / */ a = 1 + 2 * 3; bad = a; bad += 1; "odd name" = 3;
 SECTIONS {
   .first 0x100 : AT (0x700) { inner = 2; *(.data) end_of_first = .; }
-  .values 0x1000 : { %s }
+  .values 0x1000 : { %s behind = . + a * 2 + (word < end_of_first); }
   later = 0x40 | 2;
 }
 """
