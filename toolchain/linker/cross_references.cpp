@@ -36,7 +36,7 @@ bool is_left_out(const bfd_link_hash_entry* h, const std::vector<cref_ref>& refs
     const asection* section = h->u.def.section;
     const bfd* owner = section->owner;
     if (!owner || !(owner->flags & DYNAMIC))
-        return !section->output_section;
+        return !section->output_section || discarded_section(section);
     return std::all_of(refs.begin(), refs.end(),
                        [](const cref_ref& ref) { return ref.abfd->flags & DYNAMIC; });
 }
@@ -106,41 +106,38 @@ static bool names_section(const section_names& list, const asection* output)
                        [&](const char* name) { return strcmp(name, output->name) == 0; });
 }
 
-// The output sections in LIST must not refer to each other. The symbol H is defined in one of them.
-// Reports each place in FILE where another of them refers to H.
-static void check_refs(const bfd_link_hash_entry* h, bfd* file, const section_names& list)
+// The section that defines SYMBOL, which an input file mentions.
+static const asection* definition_of(const asymbol* symbol)
 {
-    const asection* definition = h->u.def.section;
-    asymbol** symbols = symbols_of(file);
+    if (symbol->flags & (BSF_LOCAL | BSF_SECTION_SYM))
+        return symbol->section;
+    const bfd_link_hash_entry* h = bfd_wrapped_link_hash_lookup(state.output_bfd, &link_info,
+                                                                symbol->name, false, false, true);
+    return h && is_defined(h) ? h->u.def.section : symbol->section;
+}
+
+// The output sections in LIST must not refer to each other. Reports each place in FILE where they
+// do.
+static void check_refs(bfd* file, const section_names& list)
+{
     for (asection* section = file->sections; section; section = section->next) {
         const asection* output = section->output_section;
-        if (!output || output == definition->output_section || !names_section(list, output) ||
-            !(section->flags & SEC_RELOC))
+        if (!output || !names_section(list, output) || !(section->flags & SEC_RELOC))
             continue;
-        for (const arelent* reloc : relocs_of(file, section, symbols)) {
+        for (const arelent* reloc : relocs_of(file, section, symbols_of(file))) {
             const asymbol* symbol = *reloc->sym_ptr_ptr;
-            // References to local symbols are prohibited too, but `crefs' has only global symbols.
-            // So in the file that defines H, a reference to any symbol in H's section is reported
-            // as a reference to H.
-            if (strcmp(symbol->name, h->root.string) == 0 ||
-                (file == definition->owner && symbol->section == definition))
+            const asection* definition = definition_of(symbol)->output_section;
+            if (definition && definition != output && names_section(list, definition))
                 einfo("%X%C: prohibited cross reference from %s to `%T' in %s\n", file, section,
-                      reloc->address, output->name, h->root.string,
-                      definition->output_section->name);
+                      reloc->address, output->name, symbol->name, definition->name);
         }
     }
 }
 
 void check_nocrossrefs()
 {
-    for (const auto& [name, refs] : crefs) {
-        const bfd_link_hash_entry* h = find_symbol(name);
-        if (!is_defined(h) || !h->u.def.section->output_section)
-            continue;
-        for (const section_names& list : nocrossref_lists)
-            if (names_section(list, h->u.def.section->output_section))
-                for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref)
-                    if (!(ref->abfd->flags & DYNAMIC))
-                        check_refs(h, ref->abfd, list);
-    }
+    for (const section_names& list : nocrossref_lists)
+        for (const input_statement* entry : file_chain)
+            if (!(entry->the_bfd->flags & DYNAMIC) && !entry->just_syms_flag)
+                check_refs(entry->the_bfd, list);
 }

@@ -1,5 +1,5 @@
-// Which files define and use each symbol: for the table of --cref, and to find references that a
-// script prohibits.
+// The table of --cref, which shows the files that define and use each symbol, and the check for
+// references that a script prohibits.
 #pragma once
 
 #include "tether.hpp"

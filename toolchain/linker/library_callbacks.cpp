@@ -230,7 +230,7 @@ static bool notice(bfd_link_info*, bfd_link_hash_entry* h, bfd_link_hash_entry*,
         (link_info.notice_hash && bfd_hash_lookup(link_info.notice_hash, name, false, false)))
         einfo("%B: %s %s\n", file, bfd_is_und_section(section) ? "reference to" : "definition of",
               name);
-    if (command_line.cref || !nocrossref_lists.empty())
+    if (command_line.cref)
         add_cref(name, file, section);
     return true;
 }

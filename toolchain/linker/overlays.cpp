@@ -9,7 +9,6 @@ std::vector<std::vector<const char*>> nocrossref_lists;
 void lang_add_nocrossref(std::vector<const char*> sections)
 {
     nocrossref_lists.push_back(std::move(sections));
-    link_info.notice_all = true;
 }
 
 // The overlay being read.

@@ -179,8 +179,8 @@ private:
 
 constexpr characters defsym_names("$./\\_~", "$./0123456789\\_~");
 constexpr characters mri_names("$./\\_~", "$+-./0123456789:[\\]_~");
-constexpr characters expression_names("$./\\_~", "$+,-./0123456789:=[\\]_~");
-constexpr characters file_names("$*+,-./0123456789:=?[\\]_~", "$*+,-./0123456789:=?[\\]_~");
+constexpr characters expression_names("$./\\_", "$+-./0123456789:=[\\]_~");
+constexpr characters file_names("$*+-./0123456789:=?[\\]_~", "$*+-./0123456789:=?[\\]_~");
 constexpr characters version_patterns("$*?_", "*0123456789?_");
 constexpr characters version_tags("$._", ".0123456789_");
 

@@ -23,6 +23,8 @@ ERRORS = [
     ([], "f: .byte f", "", "a.o: In function `f':\na.o(.text+0x0): relocation truncated to fit: R_386_8 text\n"),
     (["-T", "x.ld"], ".globl f\nf: nop", ".section .b,\"ax\"\n.globl g\ng: call f",
      "b.o: In function `g':\nb.o(.b+0x1): prohibited cross reference from .b to `f' in .text\n"),
+    (["-T", "x.ld"], "g: call f\n.section .b,\"ax\"\nf: nop", "",
+     "a.o: In function `g':\na.o(.text+0x1): prohibited cross reference from .text to `b' in .b\n"),
 ]
 COMMONS = [
     (".comm x,4", ".comm x,4", ["multiple common of `x'", "previous common is here"]),
@@ -61,7 +63,7 @@ ARGUMENTS = [
 
 class Messages(Project):
     def test_errors_of_inputs(self):
-        self.write("x.ld", "NOCROSSREFS(.text .b)")
+        self.write("x.ld", "NOCROSSREFS(.text, .b)")
         for options, a, b, messages in ERRORS:
             with self.subTest(a, options=options):
                 self.compile(a=a, b=b)

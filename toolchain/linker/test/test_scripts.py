@@ -77,7 +77,7 @@ LAYOUT = """
 MEMORY { rom (rx) : ORIGIN = 0x100, LENGTH = 64K ram (rx!w) : org = 0x200, l = 1M }
 SECTIONS {
   .text : { *(.text) . = 6; BYTE(1) SHORT(0x1234) FILL(0xabcd) . = ALIGN(16); QUAD(-2) } > rom =0x90
-  .data : { start = .; *(.data .text) . = ALIGN(8); [ .more ] LONG(stop - start) stop = .; } > ram
+  .data : { start = .; *(.data, .text) . = ALIGN(8); [ .more ] LONG(stop - start) stop = .; } > ram
   /DISCARD/ : { *(.junk) }
 }
 """
