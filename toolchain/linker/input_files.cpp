@@ -6,6 +6,7 @@
 #include "messages.hpp"
 #include "script_grammar.hpp"
 
+#include <algorithm>
 #include <cstring>
 #include <fcntl.h>
 #include <output_check.hpp>
@@ -141,6 +142,21 @@ void tetherlang_add_file(input_statement* entry)
         section_already_linked(file, section, entry);
 }
 
+static void load_symbols(input_statement* entry, statement_list* place);
+
+// The file of STARTUP has its place before all other inputs. If a script among the inputs names it,
+// the linker has already passed this place.
+static void load_startup_file()
+{
+    input_statement* startup = input_files.front();
+    if (!startup->real || startup->loaded)
+        return;
+    size_t others = file_chain.size();
+    startup->target = current_target;
+    load_symbols(startup, nullptr);
+    std::rotate(file_chain.begin(), file_chain.begin() + others, file_chain.end());
+}
+
 // Reads an input that is neither object nor archive as a script. Its statements go to PLACE.
 static void load_script(input_statement* entry, statement_list* place, char** matching)
 {
@@ -167,6 +183,7 @@ static void load_script(input_statement* entry, statement_list* place, char** ma
     parse_script_file(entry->filename, input_script);
     tetherfile_assumed_script = false;
     stat_ptr = outer;
+    load_startup_file();
 }
 
 static void load_whole_archive(bfd* archive)
