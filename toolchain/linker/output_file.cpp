@@ -130,7 +130,7 @@ static asection* clone_section(asection* section, const char* name, int* counter
     bfd_link_hash_entry* h = bfd_link_hash_lookup(link_info.hash, clone_name, true, true, false);
     if (!clone || !h)
         fatal("%F%P: can't split section %s: %E\n", name);
-    h->type = bfd_link_hash_defined;
+    h->type = bfd_link_hash_defweak; // other relocatable outputs may have the same name
     h->u.def.section = clone;
     h->u.def.value = 0;
     clone->flags = section->flags;
@@ -199,7 +199,9 @@ static void split_section(asection* section)
         entries added = entries_of(order);
         bool full = config.split_by_reloc && (total.relocs + added.relocs > config.split_by_reloc ||
                                               total.lines + added.lines > config.split_by_reloc);
-        if (before && (full || config.split_by_file)) {
+        // Padding stays with what it follows, so that the clone keeps the alignment of its start.
+        bool is_padding = order->type == bfd_data_link_order;
+        if (before && !is_padding && (full || config.split_by_file)) {
             section = cut_section(section, name, &counter, before);
             total = {};
         }
@@ -209,12 +211,14 @@ static void split_section(asection* section)
     }
 }
 
-// The loader and the unwinder expect only one section of each of these names.
+// Linkers, loaders, debuggers and the unwinder know these sections by their names.
 static bool must_stay_whole(const asection* section)
 {
-    constexpr std::string_view tables[] = {".preinit_array", ".init_array", ".fini_array",
-                                           ".eh_frame", ".eh_frame_hdr"};
-    return !relocatable_link() &&
+    constexpr std::string_view tables[] = {
+        ".init",       ".fini",       ".ctors",    ".dtors",        ".preinit_array",
+        ".init_array", ".fini_array", ".eh_frame", ".eh_frame_hdr",
+    };
+    return section->flags & SEC_DEBUGGING ||
            std::find(std::begin(tables), std::end(tables), section->name) != std::end(tables);
 }
 

@@ -180,7 +180,7 @@ class Programs(Project):
     def test_dropped_functions_have_no_frames(self):
         self.compile(a=FRAMES % ("_start", "_start", 5), b=FRAMES % ("other", "other", 7),
                      damaged=".section .eh_frame,\"a\"\n .long 99")
-        self.link("-r", "a.o", "b.o", "-o", "both.o")
+        self.link("-r", "--split-by-file", "a.o", "b.o", "-o", "both.o")
         functions = 0x1000, 0x1005, 0x100c
         unwinder = "-defsym", "dl_iterate_phdr=0"
         for inputs in ["a.o", "b.o"], ["--split-by-file", "a.o", "b.o"], ["both.o"]:
