@@ -99,9 +99,8 @@ static void check_relocs()
     }
 }
 
-// Reports sections whose load addresses overlap. In a memory image, one would overwrite the other:
-// this is an error. An ELF file contains both, so there is only a warning, and only if their
-// run-time addresses overlap too.
+// Reports sections whose load addresses overlap: one would overwrite the other. For a memory image,
+// this is an error. An ELF file contains both, and its loader may use other addresses.
 static void check_load_addresses()
 {
     bool elf = is_elf(state.output_bfd);
@@ -116,13 +115,32 @@ static void check_load_addresses()
               [](const asection* a, const asection* b) { return a->lma < b->lma; });
     for (size_t n = 1; n < loaded.size(); ++n) {
         const asection *first = loaded[n - 1], *second = loaded[n];
-        bool share_addresses =
-            first->vma < second->vma + second->size && second->vma < first->vma + first->size;
-        if (second->lma < first->lma + first->size && (!elf || share_addresses))
+        if (second->lma < first->lma + first->size)
             einfo(elf ? "%P: warning: section %A overlaps section %A at load address 0x%v\n"
                       : "%X%P: section %A overlaps section %A at load address 0x%v\n",
                   second, first, second->lma);
     }
+}
+
+// Warns if a section without contents, such as .bss, shares addresses with one that has contents: the
+// program would overwrite its own code or data. With NOLOAD, the script says that this is wanted.
+static void check_addresses_without_contents()
+{
+    if (relocatable_link())
+        return;
+    std::vector<const asection*> with, without;
+    for (asection* section = state.output_bfd->sections; section; section = section->next) {
+        bool may_share = section->flags & (SEC_THREAD_LOCAL | SEC_NEVER_LOAD) ||
+                         static_cast<output_section_statement*>(section->userdata)->is_overlaid;
+        if (section->flags & SEC_ALLOC && section->size && !may_share)
+            (section->flags & SEC_LOAD ? with : without).push_back(section);
+    }
+    for (const asection* section : without)
+        for (const asection* other : with)
+            if (section->vma < other->vma + other->size &&
+                other->vma < section->vma + section->size)
+                einfo("%P: warning: section %A overlaps section %A at address 0x%v\n", section,
+                      other, std::max(section->vma, other->vma));
 }
 
 // Warns if sections of an already linked program move. Such a program has no relocations by which
@@ -179,6 +197,7 @@ void lang_process()
     lang_set_startof();
     assign_symbols();
     check_load_addresses();
+    check_addresses_without_contents();
     check_linked_programs();
     tetheremul_finish();
     lang_finish();

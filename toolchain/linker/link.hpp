@@ -5,6 +5,9 @@
 
 void lang_process();
 
+// Sections that are not in the output, or take no memory, do not move the location counter.
+bool takes_memory(const output_section_statement* os);
+
 // Gives every section in LIST its size and address, starting at DOT; returns the end address. With
 // RELAX, lets the object-file library shrink input sections, and sets relax_again if the library
 // asks for another pass.

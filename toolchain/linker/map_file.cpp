@@ -1,5 +1,6 @@
 #include "map_file.hpp"
 
+#include "link.hpp"
 #include "messages.hpp"
 #include "script_commands.hpp"
 
@@ -131,6 +132,7 @@ private:
 
 void statement_printer::print_output_section(output_section_statement* os)
 {
+    addressT before = print_dot;
     if (os != abs_output_section) {
         minfo("\n");
         if (asection* section = os->bfd_section; section && !(section->flags & SEC_EXCLUDE)) {
@@ -145,8 +147,12 @@ void statement_printer::print_output_section(output_section_statement* os)
         minfo("\n");
     }
     print_list(os->children, os);
-    if (os != abs_output_section && os->bfd_section)
+    if (os == abs_output_section || !os->bfd_section)
+        return;
+    if (takes_memory(os))
         section_before_dot = os;
+    else
+        print_dot = before;
 }
 
 void statement_printer::print_assignment(const assignment_statement* s,

@@ -87,9 +87,7 @@ static void add_symbol_here(output_section_statement* os, const std::string& nam
     os->children.append(assignment);
 }
 
-// Where to add an orphan in OS: after the inputs of the last pattern, so that symbols which the
-// script defines at the end of OS stay there.
-static statement_list& inputs_of(output_section_statement* os)
+statement_list& inputs_of(output_section_statement* os)
 {
     statement_list* inputs = &os->children;
     for (statement* s = os->children.head; s; s = s->next)
@@ -123,12 +121,18 @@ static output_section_statement* add_section_after(output_section_statement* nei
     return os;
 }
 
-static void place_after(output_section_statement* neighbour, input_statement* file,
-                        asection* section)
+static void place_in(output_section_statement* os, input_statement* file, asection* section)
 {
-    output_section_statement* os =
-        add_section_after(neighbour, free_name(name_for_scripts(section)));
     wild_doit(inputs_of(os), section, os, file);
+    if (is_function_table(os->name))
+        sort_by_priority(inputs_of(os));
+}
+
+static void place_after(output_section_statement* neighbour, input_statement* file,
+                        asection* section, const char* name)
+{
+    output_section_statement* os = add_section_after(neighbour, free_name(name));
+    place_in(os, file, section);
     if (os->bfd_section && neighbour->bfd_section) {
         bfd_section_list_remove(state.output_bfd, os->bfd_section);
         bfd_section_list_insert_after(state.output_bfd, neighbour->bfd_section, os->bfd_section);
@@ -142,22 +146,35 @@ static bool can_hold(const output_section_statement* os, const asection* section
            os->sectype != normal_section || !((os->bfd_section->flags ^ section->flags) & kind);
 }
 
+// A program calls only the functions in .init_array, not those in .init_array.00101. And it has only
+// one block of thread-local data.
+static const char* name_of_output(const asection* section)
+{
+    const char* name = name_for_scripts(section);
+    if (!relocatable_link())
+        for (std::string_view whole : {".init_array", ".fini_array", ".tdata", ".tbss"})
+            if (starts_with(name, whole) && name[whole.size()] == '.')
+                return whole.data();
+    return name;
+}
+
 bool place_orphan(input_statement* file, asection* section)
 {
     if (!(section->flags & SEC_ALLOC))
         return false;
-    output_section_statement* home = lang_output_section_find(name_for_scripts(section));
+    const char* name = name_of_output(section);
+    output_section_statement* home = lang_output_section_find(name);
     if (home && !can_hold(home, section))
         home = nullptr;
     if (!home && !relocatable_link() && !shared_link() &&
         starts_with(section->name, ".norvik.warning."))
         home = lang_output_section_find(".text");
     if (home) {
-        wild_doit(inputs_of(home), section, home, file);
+        place_in(home, file, section);
         return true;
     }
     output_section_statement* neighbour = neighbour_of(section);
     if (neighbour)
-        place_after(neighbour, file, section);
+        place_after(neighbour, file, section, name);
     return neighbour;
 }

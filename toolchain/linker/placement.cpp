@@ -4,6 +4,7 @@
 #include "input_files.hpp"
 #include "map_file.hpp"
 #include "messages.hpp"
+#include "orphans.hpp"
 #include "script_commands.hpp"
 
 #include <algorithm>
@@ -146,9 +147,7 @@ static void wild_file(wild_statement* wild, input_statement* file, output_sectio
     }
 }
 
-// Functions that run at program start and end can have priorities. Compilers put these into section
-// names, as in .init_array.00101. Functions without a priority come last.
-static bool is_function_table(std::string_view pattern)
+bool is_function_table(std::string_view pattern)
 {
     return pattern.starts_with(".init_array") || pattern.starts_with(".fini_array");
 }
@@ -159,11 +158,14 @@ static unsigned long priority_of(const asection* section)
     return isdigit(uint8_t(*number)) ? strtoul(number, nullptr, 10) : ~0ul;
 }
 
-static void sort_by_priority(statement_list& inputs)
+void sort_by_priority(statement_list& inputs)
 {
     std::vector<input_section_statement*> sorted;
-    for (statement* s = inputs.head; s; s = s->next)
+    for (statement* s = inputs.head; s; s = s->next) {
+        if (s->type != lang_input_section_enum)
+            return;
         sorted.push_back(static_cast<input_section_statement*>(s));
+    }
     std::stable_sort(sorted.begin(), sorted.end(), [](const auto* a, const auto* b) {
         return priority_of(a->section) < priority_of(b->section);
     });
@@ -236,35 +238,56 @@ void map_input_to_output_sections(statement_list& list, output_section_statement
     }
 }
 
-// Of the script's output sections that take up memory, returns the region of the last one. Orphans
-// go there, too: in the default region, they would start at address 0.
-static memory_region* region_at_end()
+namespace {
+struct end_of_memory {
+    statement** place; // in main_list
+    memory_region* region;
+};
+} // namespace
+
+// The end of the script's sections in memory. New sections go there, before symbols such as `end',
+// and into the region of the last one: in the default region, they would start at address 0.
+static end_of_memory find_end()
 {
-    memory_region* region = nullptr;
+    end_of_memory end = {main_list.tail, nullptr};
     for (statement* s = main_list.head; s; s = s->next) {
-        if (s->type != lang_output_section_statement_enum)
-            continue;
-        auto os = static_cast<output_section_statement*>(s);
-        if (os->bfd_section && os->bfd_section->flags & SEC_ALLOC)
-            region = os->region;
+        if (s->type == lang_assignment_statement_enum) {
+            if (static_cast<assignment_statement*>(s)->region) // the end of an overlay
+                end.place = &s->next;
+        } else if (s->type == lang_output_section_statement_enum) {
+            auto os = static_cast<output_section_statement*>(s);
+            asection* section = os->bfd_section;
+            if (section && section->flags & SEC_ALLOC)
+                end = {&s->next, os->region};
+            else if (section && !section->linker_has_input) // has data from the script
+                end.place = &s->next;
+        }
     }
-    return region;
+    return end;
 }
 
-static output_section_statement* section_at_end(const char* name, memory_region* region)
+static output_section_statement* section_at_end(const char* name, end_of_memory& end)
 {
     output_section_statement* os = lang_output_section_find(name);
     if (!os) {
-        os = new_output_section(name);
-        os->region = region;
+        os = make_output_section(name);
+        os->unnamed = true;
+        os->region = end.region;
+        // Other orphans may follow the last one that was added here, because they belong to it.
+        while (*end.place && (*end.place)->type == lang_output_section_statement_enum &&
+               static_cast<output_section_statement*>(*end.place)->unnamed)
+            end.place = &(*end.place)->next;
+        statement_list added;
+        added.append(os);
+        main_list.insert(end.place, added);
     }
     return os;
 }
 
 // Puts an orphan into the output section of the same name. If there is none, adds one at the end.
-static void place_at_end(input_statement* file, asection* section, memory_region* region)
+static void place_at_end(input_statement* file, asection* section, end_of_memory& end)
 {
-    output_section_statement* os = section_at_end(section->name, region);
+    output_section_statement* os = section_at_end(section->name, end);
     if (!os->addr_tree && !os->bfd_section && (relocatable_link() || !(section->flags & SEC_ALLOC)))
         os->addr_tree = exp_intop(0);
     wild_doit(os->children, section, os, file);
@@ -278,26 +301,26 @@ static void place_alone(input_statement* file, asection* section)
     wild_doit(os->children, section, os, file);
 }
 
-static void place_common(input_statement* file, asection* section, memory_region* region)
+static void place_common(input_statement* file, asection* section, end_of_memory& end)
 {
     if (relocatable_link() && !command_line.force_common_definition)
         return;
     if (!default_common_section)
-        default_common_section = section_at_end(".bss", region);
-    wild_doit(default_common_section->children, section, default_common_section, file);
+        default_common_section = section_at_end(".bss", end);
+    wild_doit(inputs_of(default_common_section), section, default_common_section, file);
 }
 
 void lang_place_orphans()
 {
-    memory_region* region = region_at_end();
+    end_of_memory end = find_end();
     for (input_statement* file : file_chain)
         for (asection* section = file->the_bfd->sections; section; section = section->next) {
             if (section->output_section || stays_in_group(section))
                 continue;
             if (strcmp(section->name, "COMMON") == 0)
-                place_common(file, section, region);
+                place_common(file, section, end);
             else if (!tetheremul_place_orphan(file, section))
-                place_at_end(file, section, region);
+                place_at_end(file, section, end);
         }
     // Place sections of groups last, so that no other section with the same name joins them.
     for (input_statement* file : file_chain)

@@ -14,6 +14,11 @@ void init_os(output_section_statement* os);
 void wild_doit(statement_list& list, asection* section, output_section_statement* os,
                input_statement* file);
 
+// Functions that run at program start and end can have priorities. Compilers put these into section
+// names, as in .init_array.00101. Functions without a priority come last.
+bool is_function_table(std::string_view name);
+void sort_by_priority(statement_list& inputs);
+
 // Removes output sections that have only excluded inputs, unless the output is relocatable.
 void strip_excluded_output_sections();
 

@@ -69,6 +69,10 @@ static std::vector<program_header> loaded_segments()
         // Thread-local data without contents takes no memory: the next section overlaps it.
         if (section->flags & SEC_THREAD_LOCAL && !has_contents)
             continue;
+        // An empty section could make code writable, or the library write the zeros of .bss to the
+        // file.
+        if (!section->size)
+            continue;
         bool needs_writing = !(section->flags & SEC_READONLY);
         bool same_page = last && page_of(end - 1) == page_of(section->vma);
         bool starts_segment =
@@ -80,23 +84,13 @@ static std::vector<program_header> loaded_segments()
             // Writable data after read-only sections starts a segment, unless they share a page.
             (paged && needs_writing && !writable && !same_page);
         if (starts_segment)
-            segments.push_back({PT_LOAD, {}});
+            segments.push_back({PT_LOAD, {}, config.text_read_only ? 0u : PF_R | PF_W | PF_X});
         segments.back().sections.push_back(section);
         writable = needs_writing || (writable && !starts_segment);
         end = starts_segment ? end_of(section) : std::max(end, end_of(section));
         last = section;
     }
     return segments;
-}
-
-// Loaders may reject empty segments.
-static void drop_empty_segments(std::vector<program_header>& headers)
-{
-    std::erase_if(headers, [](const program_header& header) {
-        return header.type == PT_LOAD &&
-               std::all_of(header.sections.begin(), header.sections.end(),
-                           [](const asection* section) { return !section->size; });
-    });
 }
 
 // ---- Other headers
@@ -189,10 +183,6 @@ bool plan_segments()
     constexpr int most_changes = 4;
     static int plans;
     program_headers = plan_headers();
-    // With paging, headers of empty segments count too, so that addresses do not depend on whether
-    // a program has data.
-    if (!config.magic_demand_paged)
-        drop_empty_segments(program_headers);
     size_t count = program_headers.size();
     if (++plans > most_changes)
         count = std::max(count, header_count);
@@ -203,7 +193,6 @@ void record_segments()
 {
     if (!plans_headers())
         return;
-    drop_empty_segments(program_headers);
     // Set D_PAGED even with -n and -N, since the system always loads whole pages of the file.
     state.output_bfd->flags |= D_PAGED;
     for (program_header& header : program_headers)

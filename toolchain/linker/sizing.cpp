@@ -9,10 +9,7 @@
 
 bool relax_again;
 
-namespace {
-
-// Sections that are not in the output, or take no memory, do not move the location counter.
-bool takes_memory(const output_section_statement* os)
+static bool is_in_memory(const output_section_statement* os)
 {
     flagword flags = os->bfd_section->flags;
     if (flags & SEC_EXCLUDE && !relocatable_link())
@@ -21,6 +18,15 @@ bool takes_memory(const output_section_statement* os)
         return false;
     return flags & SEC_ALLOC || os->sectype != normal_section;
 }
+
+// Objects often have empty sections. If the script does not mention them, their alignment must not
+// move a symbol such as `end'.
+bool takes_memory(const output_section_statement* os)
+{
+    return is_in_memory(os) && (os->bfd_section->size || !os->unnamed);
+}
+
+namespace {
 
 struct sizing {
     output_section_statement* os;
@@ -68,7 +74,12 @@ addressT start_of(output_section_statement* os, addressT dot)
             fatal("%F%S: non constant address expression for section %s\n", os->name);
         dot = value.value + section_address(value.section);
     } else {
-        dot = region_of(os)->current;
+        // `. = ALIGN(16)' also moves a section that follows one of its own region, or none.
+        const memory_region* region = region_of(os);
+        const output_section_statement* before = section_before_dot;
+        bool follows = !before || (region_of(before) == region && !before->misplaced);
+        if (!follows || dot < region->current || dot - region->origin >= region->length)
+            dot = region->current;
         if (os->section_alignment == -1) {
             auto aligned = addressT(align_power(dot, os->bfd_section->alignment_power));
             if (config.warn_section_align && aligned != dot && !os->processed)
@@ -126,8 +137,9 @@ void sizing::output_section(output_section_statement* inner)
         dot = end;
         section_before_dot = inner;
         check_region(inner);
-        set_load_address(inner, lang_allocating_phase_enum);
     }
+    if (is_in_memory(inner))
+        set_load_address(inner, lang_allocating_phase_enum);
 }
 
 void sizing::input_section(input_section_statement* s)
@@ -158,16 +170,19 @@ void sizing::assignment(const assignment_statement* s)
 {
     addressT next = dot;
     exp_fold_tree(s->exp, os, lang_allocating_phase_enum, dot, &next);
-    if (next == dot)
-        return;
     if (os == abs_output_section) {
+        if (next == dot)
+            return;
         memory_region* region = s->region ? s->region : lang_memory_region_lookup(default_region);
         dot = region->current = next;
         return;
     }
-    // The script reserves space in this section, so the section takes memory even without inputs.
-    if (!os->bfd_section->linker_has_input && os->sectype == normal_section)
-        os->bfd_section->flags |= SEC_ALLOC;
+    // The script sets symbols or reserves space in this section, so it takes memory even without
+    // inputs. At address 0, symbols are not enough: debugging sections are there.
+    if (!os->bfd_section->linker_has_input &&
+        (os->sectype == normal_section || os->sectype == noload_section) &&
+        (next != dot || section_address(os) != 0))
+        os->bfd_section->flags |= SEC_ALLOC | os->flags;
     pad_to(next);
 }
 
@@ -256,8 +271,9 @@ addressT lang_do_assignments(statement_list& list, output_section_statement* os,
             if (takes_memory(inner)) {
                 dot = addressT(section->vma + section->size);
                 section_before_dot = inner;
-                set_load_address(inner, lang_final_phase_enum);
             }
+            if (is_in_memory(inner))
+                set_load_address(inner, lang_final_phase_enum);
             break;
         }
         case lang_assignment_statement_enum:

@@ -144,10 +144,11 @@ class Programs(Project):
             self.assertEqual(self.execute(), (status, ""))
 
     def test_constructors_and_destructors_run_by_priority(self):
-        self.compile("-xc", "-fno-pic", main="#include <stdio.h>\n" + "".join(
+        self.write("x.ld", "ENTRY(_start) SECTIONS { . = 0x8048000 + SIZEOF_HEADERS; .text : { *(.text) } .data 0x9000000 : { *(.data) } }")
+        self.compile("-xc", "-fno-pic", "-fdata-sections", main="#include <stdio.h>\n" + "".join(
             "__attribute__((%s(%d))) static void %s%d(void) { puts(\"%s %d\"); }\n" % (kind, n, kind, n, kind, n)
-            for kind in ("constructor", "destructor") for n in (300, 101)) + "int main(void) { return 0; }")
-        for options in [], ["--split-by-file"]:
+            for kind in ("constructor", "destructor") for n in (300, 101)) + "__thread int a, b; int main(void) { a = 0; b = 1; return a; }")
+        for options in [], ["--split-by-file"], ["-T", "x.ld"]:
             with self.subTest(options):
                 self.link_c("main", "main.o", *options)
                 self.assertEqual(self.execute("main"), (
@@ -234,13 +235,13 @@ START = ".globl _start, foo\n_start: call foo"
 OPTIONS = [
     (["--defsym", "n=40+1"], "movl $n, %ebx", "", 41),
     (["--wrap", "bar"], "movl $2, %ebx\n call bar", ".globl __wrap_bar, bar\n__wrap_bar: incl %ebx\n ret\nbar:", 3),
-    (["-N"], "movl $6, here\nhere = . + 1\n movl $5, %ebx", "", 6),
+    (["-N", "-Tdata", "a000000"], "movl $6, here\nhere = . + 1\n movl $5, %ebx", "", 6),
     (["-n"], "movl $5, %ebx", "", 5),
     # The code comes after the program headers. If the linker leaves room for one header, this program needs two. If it
     # leaves room for two, the program needs only one. The linker must not switch between them forever.
     (["-n"], "movl word, %ebx\n ret\n .org 0xfa9", ".data\n.align 4\n.globl word\nword: .long 5", 5),
     (["-s"], "movl $5, %ebx", "", 5),
-    (["--relax"], "movl $_start-0x8048000, %ebx", "", 0x74),
+    (["--relax"], "movl $_start-0x8048000, %ebx", "", 0x54),
     (["-N", "-Ttext", "30000"], "movl $5, %ebx", "", 5),
     (["-Ttext", "9000000", "-Tdata", "0xa000000"], "movl $_start, %ebx\n addl $word, %ebx\n shrl $24, %ebx", ".data\n.globl word\nword: .long 1", 19),
     (["--split-by-file"], "movl word, %ebx", ".data\n.globl word\nword: .long 5", 5),

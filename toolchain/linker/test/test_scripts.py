@@ -107,9 +107,9 @@ SUM = 1 + 7 + 8 + 6 + 9
 SCRIPTS = [
     "SECTIONS { . = 0x500000; .text : { *(.text) } .data : { *(.data) } .bss : { *(COMMON) } }",
     "SECTIONS { .text 0x500000 : { *(.text) } .rodata : { *(.rodata.*) } .stack 0x600000 : { . = . + 0x1000; }"
-    " .data : { *(.data) } .heap : { . = . + 0x4000; } .bss : { *(.bss) } }",
+    " .data : { *(.data) } .heap (NOLOAD) : { . = . + 0x40000; } .bss : { *(.bss) } }",
     # The data is stored in read-only memory, after the code.
-    "SECTIONS { .text 0x700000 : { *(.text) } .data 0x600000 : AT (ADDR(.text) + SIZEOF(.text)) { *(.data) }"
+    "SECTIONS { .text 0x700000 : { *(.text) } .data 0x600000 : AT (ADDR(.text) + 0x10000) { *(.data) }"
     " .bss : { *(.bss) *(COMMON) } }",
     "SECTIONS { .text 0x700000 : { *(.text) } .data 0x20000000 : AT (LOADADDR(.text) + 0x10000) { *(.data) }"
     " .bss : { *(.bss) *(COMMON) } }",
@@ -121,7 +121,7 @@ SCRIPTS = [
     "PHDRS { text PT_LOAD AT (0x100000); data PT_LOAD AT (0x600000); } SECTIONS { .text 0x500000 : { *(.text) } :text"
     " .data 0x40000000 : { *(.data) } :data }",
     "MEMORY { rom : ORIGIN = 0x500000, LENGTH = 1M ram : ORIGIN = 0x40000000, LENGTH = 1M }"
-    " SECTIONS { .text : { *(.text) } > rom .data : AT (ADDR(.text) + SIZEOF(.text)) { *(.data) } > ram"
+    " SECTIONS { .text : { *(.text) } > rom .data : AT (ADDR(.text) + 0x10000) { *(.data) } > ram"
     " .bss : { *(.bss) *(COMMON) } > ram }",
     "MEMORY { all : ORIGIN = 0x500000, LENGTH = 1M } SECTIONS { .text : { *(.text) } > all }",
     "MEMORY { all : ORIGIN = 0, LENGTH = 4096M } SECTIONS { .text 0x500000 : { *(.text) } > all }",
@@ -161,6 +161,32 @@ class Layout(Project):
         self.assertEqual([(h[2], h[3], h[4]) for h in headers], [(0x500000, 0x100000, 0x201), (0x600000, 0x8000, 8), (0x700000, 0x700000, 8)])
         self.assertIn(struct.pack("<II", 0x100200, 0x8004), image)
 
+    def test_addresses_inside_sections(self):
+        self.compile(a="nop")
+        for address, size in ("boot + 510", 506), (". + 510 - (. - boot)", 506), ("(. + 15) & ~15", 12):
+            with self.subTest(address):
+                self.write("x.ld", "boot = 0x7c00; SECTIONS { .text 0x7c04 : { *(.text) . = %s; } }" % address)
+                self.link("--oformat", "binary", "-T", "x.ld", "a.o", "-o", "x")
+                self.assertEqual(len(self.read("x")), size)
+
+    def test_symbols_around_sections(self):
+        # No pattern takes the common symbol, .more or .empty.
+        self.compile(a=".comm x,8,4\n.section .more,\"aw\"\n.long 1\n.section .empty,\"aw\"\n.balign 64")
+        self.write("x.ld", """MEMORY { m : ORIGIN = 0, LENGTH = 1K } SECTIONS {
+            . = 0x100; start = .;
+            .code : { *(.text) LONG(bss_end - start) LONG(end - start) } > m
+            .bss : { *(.bss) bss_end = .; } > m
+            end = .; }""")
+        self.link("--oformat", "binary", "-T", "x.ld", "a.o", "-o", "x")
+        self.assertEqual(struct.unpack_from("<II", self.read("x")), (16, 20))
+
+    def test_sections_of_a_kind_stay_together(self):
+        # The loader of a shared object, for one, expects all relocations in one place.
+        self.compile(a=".data\n.byte 1\n.section .more,\"aw\"\n.byte 2\n.section .rom,\"a\"\n.byte 3")
+        self.write("x.ld", "SECTIONS { .code 0x100 : { *(.text) BYTE(0) } }")
+        self.link("--oformat", "binary", "-T", "x.ld", "a.o", "-o", "x")
+        self.assertEqual(self.read("x").hex(), "00010203")
+
     def test_overlapping_sections_in_memory_images(self):
         self.compile(a="nop\n.data\n.long 1\n.section .more,\"a\"\n.long 2")
         self.write("x.ld", "SECTIONS { .text 0x100 : { *(.text) } .data 0x200 : AT (ADDR(.text) + SIZEOF(.text)) { *(.data) } }")
@@ -170,11 +196,40 @@ class Layout(Project):
     def test_overlapping_sections(self):
         # There is no warning if .data is loaded elsewhere, or not loaded at all (OVERLAY).
         self.compile(a=".globl _start\n_start: .skip 0x21\n.data\n.long 1")
-        for place, messages in (": ", "tether: warning: section .data overlaps section .text at load address 0x500020\n"), \
-                               (": AT (0x600000) ", ""), ("(OVERLAY) : ", ""):
-            self.write("x.ld", "SECTIONS { .text 0x500000 : { *(.text) } .data 0x500020 %s{ *(.data) } }" % place)
+        warning = "tether: warning: section .data overlaps section .text at load address 0x500020\n"
+        for place, messages in ("0x500020 : ", warning), ("0x600000 : AT (0x500020) ", warning), \
+                               ("0x500020 : AT (0x600000) ", ""), ("0x500020 (OVERLAY) : ", ""):
+            self.write("x.ld", "SECTIONS { .text 0x500000 : { *(.text) } .data %s{ *(.data) } }" % place)
             self.link("-T", "x.ld", "a.o", messages=messages)
             self.link("-r", "-T", "x.ld", "a.o", "-o", "b.o")
+
+    def test_gap_between_sections_of_a_region(self):
+        self.compile(a=".globl _start\n_start: nop\n.data\n.ascii \"here\"")
+        self.write("x.ld", "MEMORY { m : o = 0x500000, l = 4K } "
+                           "SECTIONS { .text : { *(.text) } > m . = ALIGN(16); .data : { *(.data) } > m }")
+        self.link("--oformat", "binary", "-T", "x.ld", "a.o")
+        self.assertEqual(self.read("a.out").index(b"here"), 16)
+
+    def test_regions_at_the_same_addresses(self):
+        self.compile(a=".section .last,\"a\"\n.long 1\n.data\n.long 2\n.section .more,\"a\"\n.long 3")
+        self.write("x.ld", "MEMORY { one : o = 0xc000, l = 4K two : o = 0xc000, l = 4K } SECTIONS {"
+                           " .last 0xc800 : AT (0) { *(.last) } .data : AT (4) { *(.data) } > one"
+                           " .more : AT (8) { *(.more) } > two .places 0 : AT (12) { LONG(ADDR(.data)) LONG(ADDR(.more)) } }")
+        self.link("--oformat", "binary", "-T", "x.ld", "a.o", "-o", "x")
+        self.assertEqual(struct.unpack("<5I", self.read("x")), (1, 2, 3, 0xc000, 0xc000))
+
+    def test_bss_that_overlaps_another_section(self):
+        self.compile(a=".globl _start\n_start: .skip 0x21\n.bss\n.skip 4")
+        self.write("x.ld", "SECTIONS { .text 0x500000 : { *(.text) } .bss 0x500020 : { *(.bss) } }")
+        self.link("-T", "x.ld", "a.o",
+                  messages="tether: warning: section .bss overlaps section .text at address 0x500020\n")
+
+    def test_files_do_not_contain_the_zeros_of_bss(self):
+        # The empty .data comes after .bss.
+        self.compile(a=".globl _start\n_start: nop\n.bss\n.skip 100000")
+        self.write("x.ld", "SECTIONS { .text 0x500000 : { *(.text) } .bss : { *(.bss) } }")
+        self.link("-T", "x.ld", "a.o")
+        self.assertLess(len(self.read("a.out")), 100000)
 
     def test_memory_images_have_the_same_addresses_as_programs(self):
         # A memory image has no symbols, so it is debugged with those of the ELF file.
@@ -244,6 +299,12 @@ class Layout(Project):
         self.assertEqual(self.execute(), (5, ""))
         headers = [struct.unpack_from("<8I", self.read("a.out"), 52 + 32 * n) for n in range(3)]
         self.assertEqual([(h[0], h[6]) for h in headers], [(1, 5), (1, 6), (0x6474e551, 6)])
+
+    def test_sections_without_a_pattern_are_loaded(self):
+        self.compile(a=".globl _start\n_start: movl word, %ebx" + EXIT + ".data\nword: .long 5")
+        self.write("x.ld", "PHDRS { all PT_LOAD; } SECTIONS { .code 0x500000 : { *(.text) } :all .notes 0 : { *(.notes) } :NONE }")
+        self.link("-e", "_start", "-T", "x.ld", "a.o")
+        self.assertEqual(self.execute(), (5, ""))
 
     def test_undeclared_memory_regions(self):
         self.compile(a=".globl _start\n_start: nop")
