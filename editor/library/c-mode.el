@@ -2,7 +2,7 @@
 
 (defvar c-mode-map (make-sparse-keymap 'c-mode-map) "Keys of C mode.")
 (defvar c-mode-hook nil "Functions that are called when C mode begins.")
-(defvar c-basic-offset 4 "*By how many columns the first block of a file is indented. The others follow it.")
+(defvar c-basic-offset 4 "*By how many columns blocks are indented, unless the text has another habit.")
 
 (defvar c-mode-syntax-table (copy-syntax-table) "Syntax in C mode.")
 (mapc (lambda (entry) (modify-syntax-entry (car entry) (cdr entry) c-mode-syntax-table))
@@ -36,27 +36,63 @@
                     'indent-line-function 'c-indent-line  'indent-region-function 'c-indent-region
                     'font-lock-keywords c-keywords
                     'definition-start c-definition-start
-                    'fill-line-beginning "[ \t]*\\(//+!?\\|/\\*+\\|\\*+\\)?[ \t]*"))
+                    'fill-line-beginning "[ \t]*\\(//+!?\\|/\\*+\\|\\*+\\)?[ \t]*")
+  (c-follow-text 0 0))
 
 ;; ---- Indentation
 
-(defvar c-region-offset nil
-  "While a region is indented, what `c-offset-of-text' returned before that: moving the lines changes its value.")
+(defvar c-continued-offset nil "*By how many columns lines are indented that continue others. Nil: as blocks.")
+(defvar c-case-offset 0 "*By how many columns `case' is indented behind `switch'.")
+(defvar c-access-offset 0 "*By how many columns `public:' and the like are indented behind `class'.")
 
-(defun c-offset-of-text (&optional line)
-  "Return by how many columns the first block of the text is indented, or else `c-basic-offset'.
-Blocks that begin with a label do not count. The one whose first line begins at LINE counts only if there is no other."
+(defconst c-habits
+  '(;; The first line of a block, unless it is a label.
+    (c-basic-offset 2 "^[ \t]*\\([^ \t\n#].*\\)?{[ \t\r\n]*\\(\n ?p[a-z]+:[ \t\r]*\\)?\n.*[^: \t\r\n][ \t\r]*$")
+    (c-continued-offset 2 "^[ \t]*[^ \t\n#].*[[(=][ \t\r]*\n")
+    (c-case-offset 0 "^[ \t]*switch\\b[^;{]*{[ \t\r\n]*\n[ \t]*case\\b")
+    (c-access-offset 0 "^[ \t]*\\(class\\|struct\\)\\b[^;{]*{[ \t\r\n]*\n[ \t]*p[a-z]+[ \t]*:"))
+  "Lists (VARIABLE MINIMUM REGEXP).
+An example for the value of VARIABLE is the indentation of the last line of a match of REGEXP, relative to the code around
+it, unless that is below MINIMUM or above 16.")
+
+(defun c-follow-text (start end)
+  "Set the variables in `c-habits' to the first examples in the text. Those without an example keep their values.
+The lines between START and END are about to move: they are no examples."
   (save-excursion
     (save-restriction
       (widen)
-      (goto-char (point-min))
-      (let ((offset c-basic-offset))
-        (while (and (re-search-forward
-                     "^\\([ \t]*\\)\\([^ \t\n#/*].*\\)?{[ \t\r\n]*\n\\1\\(\t\\|  \\).*[^:\r\n]\r?$" 100000 t)
-                    (progn (setq offset (- (current-indentation)
-                                           (save-excursion (goto-char (match-end 1)) (current-column))))
-                           (eq (point-at-bol) line))))
-        offset))))
+      (mapc (lambda (habit)
+              (let ((offset (c-first-example (nth 1 habit) (nth 2 habit) start end)))
+                (if offset (set (make-local-variable (car habit)) offset))))
+            c-habits))))
+
+(defun c-first-example (minimum regexp start end)
+  "Return the value of the first example for MINIMUM and REGEXP. See `c-habits', and `c-follow-text' for START and END."
+  (goto-char (point-min))
+  (let (offset)
+    (while (and (null offset) (re-search-forward regexp 100000 t))
+      (beginning-of-line)               ; the next match may begin here
+      (if (or (< (point) start) (>= (point) end))
+          (setq offset (c-offset-from (match-beginning 0) minimum))))
+    offset))
+
+(defun c-offset-from (start minimum)
+  "Return the indentation of the line at point relative to the code around it, which begins at START.
+Return nil if that is below MINIMUM or above 16, or if the line is in a comment."
+  (let ((column (current-indentation)))
+    (and (>= (- column (save-excursion (goto-char start) (current-indentation))) minimum)
+         (not (nth 4 (code-state)))
+         (let ((offset (- column (c-outer-column start)))) ; this may scan the whole text
+           (if (and (>= offset minimum) (<= offset 16)) offset)))))
+
+(defun c-outer-column (start)
+  "Return the indentation of START, or that of the line with the bracket that closes the list around point, if deeper.
+It is deeper in a piece that was copied from its first letter."
+  (save-excursion
+    (goto-char (condition-case nil (1- (scan-lists (point) 1 1)) (error start)))
+    (skip-chars-backward " \t")
+    (max (if (bolp) (current-indentation) 0)
+         (progn (goto-char start) (current-indentation)))))
 
 (defconst c-label "case\\b.*:\\|default[ \t]*:\\|[A-Za-z_][A-Za-z0-9_]*[ \t]*:[ \t\r]*\\(/[/*]\\|$\\)"
   "A regular expression for labels, and for access specifiers such as `public:'.")
@@ -71,23 +107,29 @@ Names of macros such as `list_for_each' and `TAILQ_FOREACH' match, too.")
 (defun c-indent-line ()
   "Indent the line as C code."
   (interactive "*")
+  (c-follow-text (point-at-bol) (1+ (point-at-eol)))
+  (c-indent-like-text))
+
+(defun c-indent-like-text ()
+  "Indent the line by the variables that `c-follow-text' sets."
   ;; A new file has no lines to follow yet: use tabs only if blocks are indented by whole tabs.
   (let ((indent-tabs-mode (and indent-tabs-mode (>= c-basic-offset tab-width))))
     (indent-code-line 'c-indentation)))
 
 (defun c-indent-region (start end)
   "Indent the lines between START and END as C code."
-  (let ((c-region-offset (c-offset-of-text)))
-    (indent-lines start end 'c-indent-line)))
+  (c-follow-text 0 0)                   ; there may be no other example than these lines
+  (c-follow-text start end)
+  (indent-lines start end 'c-indent-like-text))
 
 (defun c-indentation ()
   "Return the column for the C line that begins at point. Nil means that the line stays as it is."
   (let* ((line (point))
-         (c-basic-offset (or c-region-offset (c-offset-of-text line)))
          (state (code-state))
          (open (nth 1 state))
          (next (progn (skip-chars-forward " \t")
-                      (if (looking-at "/[/*]") ?\n (following-char))))) ; a comment is no operator
+                      (if (looking-at "/[/*]") ?\n (following-char)))) ; a comment is no operator
+         (label (and open (looking-at c-label) (not (c-list-p open)))))
     (cond ((or (nth 3 state) (in-raw-string-p line)) nil)
           ((nth 4 state) (c-comment-indentation))
           ((looking-at c-directive) 0)
@@ -101,8 +143,13 @@ Names of macros such as `list_for_each' and `TAILQ_FOREACH' match, too.")
                   (+ (current-indentation) (if (looking-at "[ \t]*#\\|.*{[ \t]*\\\\") c-basic-offset 0)))))
           ((and open (c-bracket-column open)))
           ((and (looking-at "else\\b") (c-matching-if)))
-          ((and open (looking-at c-label) (c-first-label open line c-label)))
-          ((or (eq next ?}) (and open (looking-at c-label))) (c-block-indentation open))
+          ((and label (c-first-column open line c-label)))
+          (label
+           (let ((offset (cond ((looking-at "case\\b\\|default\\b") c-case-offset)
+                               ((looking-at "p[a-z]+[ \t]*:") c-access-offset)
+                               (t 0))))
+             (+ (c-block-indentation open) offset)))
+          ((eq next ?}) (c-block-indentation open))
           (t (goto-char line)
              (forward-comment (- (buffer-size)))
              (cond ((and (null open) (c-back-over-directive)) 0)
@@ -111,52 +158,98 @@ Names of macros such as `list_for_each' and `TAILQ_FOREACH' match, too.")
 
 (defun c-statement-column (open)
   "Return the column for a statement in the block that begins at OPEN. Nil means that it stays as it is.
-Line up definitions with the one before point, because some people indent them within a namespace."
+It lines up with the first one of its block or, outside of blocks and in a namespace, with the one before point."
   (let ((here (point)) (column (c-block-indentation open)))
     (cond ((and open (not (looking-at "namespace\\b\\|extern[ \t]+\"C\"")))
-           (+ (or (c-first-label open here "case\\b") column) c-basic-offset))
+           (let ((first (c-first-column open here "[^#]")))
+             (cond ((c-first-column open here "case\\b") (+ first c-basic-offset))
+                   ((or (null first) (c-first-column open here c-label)) (+ column c-basic-offset))
+                   (t first))))
           ((progn (goto-char here) (bobp)) 0)
           ((not (eq (preceding-char) ?{)) (c-back-to-statement) (current-indentation)))))
 
 (defun c-bracket-column (open)
-  "Return the column for lines within the bracket at OPEN, or nil if it begins a block."
+  "Return the column for the line at point, within the bracket at OPEN. Return nil if a block begins there.
+The line lines up with the one above in the bracket or, if it begins an argument, with the last one that does."
+  (let* ((closes (memq (following-char) '(?\) ?\])))
+         (argument (c-argument-begins-p))
+         (above (save-excursion
+                  (beginning-of-line)
+                  (while (progn (c-back-to-line)
+                                (and argument (> (point) open) (not (c-argument-begins-p)))))
+                  (if (> (point) open) (current-indentation)))))
+    (save-excursion
+      (goto-char (1+ open))
+      (skip-chars-forward " \t")
+      (cond ((not (looking-at "\r?$\\|/[/*]")) (or above (current-column)))
+            ((eq (char-after open) ?{) nil)
+            (closes (current-indentation))
+            (above)
+            (t (+ (current-indentation) (or c-continued-offset c-basic-offset)))))))
+
+(defun c-argument-begins-p ()
+  "Say whether a statement, or an argument after a comma, begins at point."
   (save-excursion
-    (goto-char (1+ open))
-    (skip-chars-forward " \t")
-    (cond ((not (looking-at "\r?$\\|/[/*]")) (current-column))
-          ((not (eq (char-after open) ?{)) (+ (current-indentation) c-basic-offset)))))
+    (c-backward-to-code)
+    (or (eq (preceding-char) ?,) (c-after-statement-p nil))))
 
 (defun c-block-indentation (open)
   "Return the indentation of the statement whose block begins at OPEN, or 0 if that is nil."
   (if (null open)
       0
     (goto-char open)
-    (c-back-to-statement)
+    (or (and (= (current-column) (current-indentation)) (c-statement-begins-p))
+        (c-back-to-line))
+    (or (eq (following-char) ?.)        ; the block belongs to a call such as `.map(...)'
+        (c-back-to-statement))
     (current-indentation)))
 
-(defun c-first-label (open limit label)
-  "Return the indentation of the first line in the block at OPEN if it is before LIMIT and matches LABEL."
+(defun c-first-column (open limit text)
+  "Return the indentation of the first code in the bracket at OPEN if it is before LIMIT and matches TEXT."
   (save-excursion
     (goto-char (1+ open))
     (forward-comment (buffer-size))
-    (if (and (< (point) limit) (looking-at label)) (current-indentation))))
+    (if (and (< (point) limit) (looking-at text)) (current-indentation))))
 
 (defun c-continued-column (next open)
   "Return the column for a line that begins with the character NEXT and continues the code before point.
 OPEN is the bracket around it, or nil."
-  (let ((operator (c-operator-p next)))
-    (if (eq next ?{) (c-back-to-statement) (c-back-to-line))
+  (let ((operator (c-operator-p next)) (head (c-after-head-p)))
+    (cond ((eq next ?{) (c-back-to-statement))
+          ((progn (c-back-to-line) (or operator head)))
+          ;; The line above is one such as `static int', or it ends a statement without a semicolon.
+          (t (while (or (and (c-continuation-p open) (not (c-semicolons-p)))
+                        (save-excursion (c-backward-to-code) (c-after-head-p)))
+               (c-back-to-line))))
     (+ (current-indentation)
        (cond ((eq next ?{) 0)
-             ((looking-at c-head) c-basic-offset)
-             ((not operator) 0)         ; after a line such as `static int' or `template <class T>'
+             (head c-basic-offset)
+             ((not operator) 0)
              ((and (eq next ?\") (looking-at "\"")) 0) ; strings that follow each other line up
              ((c-continuation-p open) (if (and (looking-at ": ") (not (memq next '(?, ?:)))) 2 0))
-             (t c-basic-offset)))))
+             (t (or c-continued-offset c-basic-offset))))))
+
+(defun c-semicolons-p ()
+  "Say whether statements end in semicolons in this text. People leave them out in JavaScript."
+  (save-excursion
+    (goto-char (point-min))
+    (re-search-forward ";[ \t\r]*$" (+ (point) 100000) t)))
+
+(defun c-after-head-p ()
+  "Say whether point is where the statement of an `if' or similar begins."
+  (save-excursion
+    (and (memq (char-syntax (preceding-char)) '(?w ?\)))
+         (condition-case nil
+             (progn (forward-sexp -1)
+                    (if (eq (following-char) ?\() (forward-sexp -1))
+                    (if (looking-at "constexpr[ \t]*(") (forward-sexp -1))
+                    (and (looking-at c-head) (not (eq (preceding-char) ?.))))
+           (error nil)))))
 
 (defun c-operator-p (next)
   "Say whether an operator is before point, or is NEXT, the first character of the next line."
-  (or (memq (preceding-char) (append "=+-/%&|^<?,\"" nil))
+  (or (and (memq (preceding-char) (append "=+-/%&|^<?:,\"" nil))
+           (not (member (buffer-substring (max (- (point) 2) (point-min)) (point)) '("++" "--" "::"))))
       (memq next (append "=+-*/%&|^<>?,\":." nil))))
 
 (defun c-continuation-p (open)
@@ -211,7 +304,7 @@ OPEN is the bracket around it, or nil."
 (defun c-after-statement-p (open)
   "Say whether point is after a statement or label, or after an item of the list that begins at OPEN."
   (or (bobp)
-      (memq (preceding-char) '(?\; ?{ ?} ?\())
+      (memq (preceding-char) '(?\; ?{ ?} ?\( ?\[))
       (and (eq (preceding-char) ?:) (save-excursion (back-to-indentation) (looking-at c-label)))
       (and open (eq (preceding-char) ?,) (c-list-p open))))
 
@@ -220,8 +313,11 @@ OPEN is the bracket around it, or nil."
   (save-excursion
     (goto-char open)
     (or (looking-at "{[ \t\r\n]*\\.")   ; as in (struct a) {.b = 1}
-        (progn (c-backward-to-code) (memq (preceding-char) '(?= ?, ?\( ?{ ?\])))
-        (progn (c-back-to-statement) (looking-at "\\(typedef[ \t]+\\)?enum\\b")))))
+        (progn (c-backward-to-code) (memq (preceding-char) '(?= ?, ?\( ?{ ?\[ ?\])))
+        (and (eq (preceding-char) ?:) (not (c-after-statement-p nil))) ; as in a = {b: {c: 1}}
+        (progn (c-back-to-statement)
+               (looking-at (concat "\\(typedef[ \t]+\\)?enum\\b\\|\\(export\\([ \t]+default\\)?\\|import\\|return\\|throw"
+                                   "\\|yield\\|const\\|let\\|var\\)[ \t]*{"))))))
 
 (defun c-back-to-line ()
   "Go back to the first code of the line before point, past brackets of several lines."
@@ -234,11 +330,16 @@ OPEN is the bracket around it, or nil."
   (back-to-indentation))
 
 (defun c-statement-begins-p ()
-  "Say whether a statement begins at point. It may belong to a line above that matches `c-head'."
-  (save-excursion
-    (c-backward-to-code)
-    (or (c-after-statement-p nil)
-        (progn (c-back-to-line) (looking-at c-head)))))
+  "Say whether a statement or an argument begins at point.
+A statement may belong to a line above that matches `c-head', or follow a deeper line without a semicolon."
+  (let ((next (following-char)) (column (current-column)))
+    (save-excursion
+      (or (progn (c-backward-to-code) (c-after-statement-p nil))
+          (and (eq (preceding-char) ?,)
+               (memq (char-after (condition-case nil (scan-lists (point) -1 1) (error (point)))) '(?\( ?\[)))
+          (let ((operator (c-operator-p next)))
+            (c-back-to-line)
+            (or (looking-at c-head) (and (not operator) (> (current-column) column))))))))
 
 (defun c-back-to-statement ()
   "Go back to the first line of the statement before or around point."
@@ -259,6 +360,7 @@ Other definitions that begin in column 0 and have a block count, too."
   "Start a new line and indent it. Before that, indent this line again, because its text may ask for another column.
 Leave it if it is not where an empty line would be: then its file has another style."
   (interactive "*")
+  (c-follow-text (point-at-bol) (1+ (point-at-eol)))
   (if (save-excursion
         (back-to-indentation)
         (let ((column (current-column)) (next (following-char)))
@@ -268,7 +370,7 @@ Leave it if it is not where an empty line would be: then its file has another st
             (and (not (eq next ?}))     ; typing it has indented the line
                  ;; People may type the blank before a comment's star themselves.
                  (memq (c-indentation) (list column (if (eq next ?*) (1- column))))))))
-      (save-excursion (c-indent-line)))
+      (save-excursion (c-indent-like-text)))
   (newline-and-indent))
 
 (defun c-electric-brace (count)

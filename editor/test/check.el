@@ -56,10 +56,10 @@
   (save-excursion
     (set-buffer (get-buffer-create "edits"))
     (erase-buffer)
-    (funcall mode)
     (insert text)
     (goto-char (point-min))
     (if (search-forward "|" nil t) (delete-char -1))
+    (funcall mode)
     (let ((last-command nil))
       (condition-case problem
           (progn (eval form) (insert "|") (buffer-string))

@@ -256,7 +256,18 @@ int g() {
        ("void f()\n{\n    if (a)\n      {|" (type-lines "b();") "void f()\n{\n    if (a)\n      {\n          b();|" c-mode)
        ("#define a \\|" (type-lines "do { \\" "b(); \\" "c(); \\")
         "#define a \\\n    do { \\\n        b(); \\\n        c(); \\|" c-mode)
+       ("do {|" (type-lines "int a," "b;") "do {\n    int a,\n        b;|" c-mode)
        ("BEGIN_DECLS|" (type-lines "/* a */" "int b;") "BEGIN_DECLS\n/* a */\nint b;|" c-mode))
+(edits "JavaScript is indented while it is typed"
+       ("a = {|" (type-lines "b: {" "c: 1," "default: 2," "d: [" "{" "e: 3," "f: 4")
+        "a = {\n    b: {\n        c: 1,\n        default: 2,\n        d: [\n            {\n                e: 3,\n                f: 4|"
+        c-mode)
+       ("export default {|" (type-lines "a: 1," "b") "export default {\n    a: 1,\n    b|" c-mode)
+       ("{|" (type-lines "if (a) return b" "c++" "d = e" ".f()" "for (g of h)" "i()" "j = () => {" "k") ; no semicolons
+        "{\n    if (a) return b\n    c++\n    d = e\n        .f()\n    for (g of h)\n        i()\n    j = () => {\n        k|" c-mode)
+       ("a|" (type-lines ".b();" "c") "a\n    .b();\nc|" c-mode)
+       ("a = {|" (type-lines "b: c" ".d()," "e: {" "f") "a = {\n    b: c\n        .d(),\n    e: {\n        f|" c-mode)
+       ("a\n    .b()\n|// c\n    .d();\n" (c-indent-line) "a\n    .b()\n    |// c\n    .d();\n" c-mode))
 (edits "a closing brace is indented when it is typed"
        ("{\n    {\n|" (let ((last-command-char ?})) (c-electric-brace 1)) "{\n    {\n    }|" c-mode)
        ("#define a \\\n    { \\\n        if (b) \\\n            c; \\\n|" (let ((last-command-char ?})) (c-electric-brace 1))
@@ -283,10 +294,33 @@ int g() {
        ("double f(int a,|" (let ((indent-tabs-mode t)) (newline-and-indent)) "double f(int a,\n         |" c-mode)
        ("double f(int a,|" (let ((indent-tabs-mode t) (c-basic-offset 8)) (newline-and-indent)) "double f(int a,\n\t |" c-mode))
 
-(edits "C code is indented like the first block"
+(edits "C code is indented like the text before it"
        ("    int a()\n    {\n        b;\n    }\n|" (indent-region 1 (point-max)) "int a()\n{\n    b;\n}\n|" c-mode)
        ("int a()\n{\n  b;\n    c;\n}\n|" (indent-region 1 (point-max)) "int a()\n{\n  b;\n  c;\n}\n|" c-mode)
-       ("int a()\n{\n        b;|\n}\nint c()\n{\n  d;\n}\n" (c-indent-line) "int a()\n{\n  b;|\n}\nint c()\n{\n  d;\n}\n" c-mode)
+       ("|int a()\n{\n  b;\n}\n" ; a piece that was copied from its first letter
+        (progn (insert "void c() {\n        if (d) {\n            e;\n        }\n    }\n") (indent-region 1 (point)))
+        "void c() {\n  if (d) {\n    e;\n  }\n}\n|int a()\n{\n  b;\n}\n" c-mode)
+       ("|" (progn (insert "int a()\n{\n  b;\n}\n") (indent-region 1 (point))) "int a()\n{\n  b;\n}\n|" c-mode)
+       ("|" (progn (insert "if (a) {\n            b;\n        }") (type-lines "c;") (indent-region 1 (point)))
+        "if (a) {\n    b;\n}\nc;|" c-mode)
+       ("a(\n    b);\nif (c) {\n  d();|" (type-lines "e(" "f," ");" "g();") ; continued lines and blocks have their own widths
+        "a(\n    b);\nif (c) {\n  d();\n  e(\n      f,\n  );\n  g();|" c-mode)
+       ("a(b,\n  c,|" (type-lines "d)") "a(b,\n  c,\n  d)|" c-mode)
+       ("a(b,\n  c +\n    d,|" (type-lines "e)") "a(b,\n  c +\n    d,\n  e)|" c-mode)
+       ("{\n    a;\n}\n|" ; the first block gets another width, which then counts
+        (progn (goto-char 3) (delete-char 2) (goto-char (point-max)) (type-lines "{" "b"))
+        "{\n  a;\n}\n\n{\n  b|" c-mode)
+       ("a\n  .b(c => {|" (type-lines "return {" "d," "e") "a\n  .b(c => {\n      return {\n          d,\n          e|" c-mode)
+       ("switch (a) {\n    case 1:|\n        b;\n}\n" (c-newline-and-indent)
+        "switch (a) {\n    case 1:\n        |\n        b;\n}\n" c-mode)
+       ("switch (a)\n  {\n  case 1:\n    b ();\n  }\nswitch (c)\n  {\n|case 2:" (c-indent-line)
+        "switch (a)\n  {\n  case 1:\n    b ();\n  }\nswitch (c)\n  {\n  |case 2:" c-mode)
+       ("switch (a) {|" (type-lines "case 1:" "b;") "switch (a) {\ncase 1:\n    b;|" c-mode)
+       ("int a =\n                        b;\nint c = d +|" (type-lines "e;")
+        "int a =\n                        b;\nint c = d +\n    e;|" c-mode)
+       ("a;\nb\n    .c()|" (c-newline-and-indent) "a;\nb\n    .c()\n    |" c-mode)
+       ("class A {\n public:\n  int b;\n};\nclass C {|" (type-lines "private:" "int d;")
+        "class A {\n public:\n  int b;\n};\nclass C {\n private:\n  int d;|" c-mode)
        ("class A {\n  public:|" (c-newline-and-indent) "class A {\n  public:\n    |" c-mode)
        ("int a()\n{\n\tif (b) {|" (c-newline-and-indent) "int a()\n{\n\tif (b) {\n\t\t|" c-mode)
        ("int a()\n{\n  b;\n}\nint c()\n{\n|d;" (save-restriction (narrow-to-region 18 (point-max)) (c-indent-line))
