@@ -120,7 +120,9 @@ Matches next to a character with symbol syntax, such as `_' or by default `=', g
       (font-lock-fontify from to))))
 
 (defun font-lock-differs-p (position)
-  "Say whether the face at POSITION is wrong: that of a comment or string outside of one, or the other way round."
+  "Say whether the face at POSITION is wrong: that of a comment or string outside of one, or the other way round.
+If comments begin at POSITION, look behind them: they have the same face inside another comment."
+  (setq position (save-excursion (goto-char position) (forward-comment (buffer-size)) (point-at-bol)))
   (let ((shown (cdr (assq (get-text-property position 'face)
                           '((font-lock-string-face . string) (font-lock-comment-face . comment)))))
         (begins (font-lock-context position)))
