@@ -276,6 +276,7 @@ static void take_terminal_again()
         return;
     tty_update_editor_modes(c);
     leave_starter(tty_data(c)->infd);
+    tty_send_reset_strings(c); // else the terminal would save the editor's own modes
     tty_send_init_strings(c);
     console_redraw(c);
 }

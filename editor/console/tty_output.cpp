@@ -232,9 +232,9 @@ void tty_write_foreign_text(const console* c, const char* text, int length)
 
 // ---- Taking the terminal and giving it back
 
-// Sends SEQUENCE, which starts or stops the marking of pasted texts (tty_input.cpp). Only terminals that use ESC [
-// get it, because they ignore sequences that they do not know.
-static void send_paste_mode(tty_console_data* tty, const char* sequence)
+// Sends SEQUENCE, which changes modes: 2004 marks pasted texts (tty_input.cpp), 1036 makes Alt send ESC in xterm.
+// Only terminals that use ESC [ get it, because they ignore sequences that they do not know.
+static void send_modes(tty_console_data* tty, const char* sequence)
 {
     if (tty->can.move_to && std::strncmp(tty->can.move_to, "\033[", 2) == 0)
         append_capability(tty, sequence);
@@ -246,7 +246,7 @@ void tty_send_init_strings(const console* c)
     for (const char* capability :
          {tty->can.start_motion, tty->can.cursor_normal, tty->can.keypad_on})
         append_capability(tty, capability);
-    send_paste_mode(tty, "\033[?2004h");
+    send_modes(tty, "\033[?2004h\033[?1036s\033[?1036h");
     forget_cursor(tty);
     flush(tty);
 }
@@ -254,7 +254,7 @@ void tty_send_init_strings(const console* c)
 void tty_send_reset_strings(const console* c)
 {
     tty_console_data* tty = tty_data(c);
-    send_paste_mode(tty, "\033[?2004l");
+    send_modes(tty, "\033[?2004l\033[?1036r");
     for (const char* capability :
          {tty->can.keypad_off, tty->can.cursor_normal, tty->can.end_motion})
         append_capability(tty, capability);

@@ -2,6 +2,7 @@
 
 import os
 import pty
+import shlex
 import signal
 import subprocess
 import unittest
@@ -212,7 +213,7 @@ class Terminals(FolderTest):
                                   check=True).stdout
         self.start("/bin/sh", "-i", shown="$")
         before = modes()
-        self.sent_for(f"'{program('tessel-tty')}' -q\n".encode(), "(Lisp Interaction)")
+        self.sent_for(f"{shlex.quote(program('tessel-tty'))} -q\n".encode(), "(Lisp Interaction)")
         self.sent_for(b"text", "text")
         self.assertNotEqual(modes(), before)
         self.sent_for(keys("C-z"), "Stopped")
@@ -230,10 +231,11 @@ class Terminals(FolderTest):
         self.sent_for(b"echo status $?\n", "status 0")
         self.assertEqual(modes(), before)
         self.assertNotIn(1049, self.terminal.screen.modes)
+        self.assertRegex(self.terminal.output, rb"(?s)\?1036s.*\?1036h.*\?1036r")  # Alt sent ESC until the end
 
     def test_c_g_does_not_interrupt_the_script_that_runs_the_editor(self):
         self.start("/bin/sh", "-i", shown="$")
-        script = self.write("script", f"'{program('tessel-tty')}' -q; echo the rest")
+        script = self.write("script", f"{shlex.quote(program('tessel-tty'))} -q; echo the rest")
         self.sent_for(f"sh {script}\n".encode(), "(Lisp Interaction)")
         self.sent_for(keys("C-g"), "Quit")
         self.sent_for(keys("text C-z"), "Stopped")
