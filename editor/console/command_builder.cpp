@@ -395,8 +395,7 @@ Lisp_Object command_builder_add_event(command_builder* builder, Lisp_Object even
 
 // ---- Undo
 
-// Whether EVENT is the second or a later byte of a letter. Terminals send an event for each byte.
-static bool key_continues_letter(Lisp_Object event)
+bool key_continues_letter(Lisp_Object event)
 {
     if (event == nil || as_event(event)->type_code != key_press)
         return false;

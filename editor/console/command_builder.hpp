@@ -40,5 +40,8 @@ void show_echo_text(command_builder* builder);
 bool keys_may_be_echoed(); // echoing is on, and nothing else is in the echo area
 void echo_keys_after_pause(command_builder* builder);
 
+// Whether EVENT is the second or a later byte of a letter. There is an event for each byte.
+bool key_continues_letter(Lisp_Object event_or_nil);
+
 // Adds an undo boundary before COMMAND. In a run of typed characters, only every 21st one gets a boundary.
 void undo_boundary_before_command(command_builder* builder, Lisp_Object command);

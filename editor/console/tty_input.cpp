@@ -174,21 +174,31 @@ static bool tty_has_key(const console* c)
     return tty_data(c)->input.cur > 0 || has_input(tty_data(c)->infd);
 }
 
+// Reads a key for later, or sets quit_flag if it is the quit character. Returns false if there is no key.
+static bool defer_key(console* c)
+{
+    Lisp_Object key = make_event();
+    if (!read_key_event_from_fd(as_event(key), c)) {
+        deallocate_event(key);
+        return false;
+    }
+    if (is_quit_character(as_event(key))) {
+        quit_flag = t;
+        deallocate_event(key);
+    } else {
+        apply_keyboard_translate_table(as_event(key));
+        deferred_event_queue.append(key);
+    }
+    return true;
+}
+
 void look_for_quit_on_terminal(console* c)
 {
-    while (quit_flag == nil && tty_has_key(c)) {
-        Lisp_Object key = make_event();
-        if (!read_key_event_from_fd(as_event(key), c)) {
-            deallocate_event(key);
+    // The rest of a letter from another terminal comes first: keys must not come between its bytes.
+    for (console* begun; (begun = console_with_key()) && begun != c;)
+        if (!defer_key(begun))
             return;
-        }
-        if (is_quit_character(as_event(key))) {
-            quit_flag = t;
-            deallocate_event(key);
-        } else {
-            apply_keyboard_translate_table(as_event(key));
-            deferred_event_queue.append(key);
-        }
+    while (quit_flag == nil && tty_has_key(c) && defer_key(c)) {
     }
 }
 

@@ -250,6 +250,16 @@ class Session(SessionTest):
         self.type("cd", "oneabcd\nXtwo")
         other.close()
 
+    def test_letters_stay_whole_while_another_terminal_types(self):
+        self.start(self.write("text", ""))
+        other = self.open_terminal()
+        for _ in range(100):
+            self.terminal.type("é".encode())
+            other.type(b"x")
+            other.read(0)
+        self.terminal.wait_for(lambda screen: screen.text().count("é") == 100, "100 letters")
+        other.close()
+
     def test_c_g_ends_endless_programs_with_two_terminals(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()

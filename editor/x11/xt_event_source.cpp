@@ -1,6 +1,7 @@
 // The event source for X displays. The toolkit's main loop watches the displays, the descriptors of
 // terminals and processes, and timeouts. The resulting events wait here for the command loop.
 
+#include "console/command_builder.hpp"
 #include "console/event_source.hpp"
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -395,7 +396,8 @@ void x_poll_for_quit(const device* silent)
         if (!c->input_watched)
             return;
         if (has_descriptor(c)) {
-            if (c->ops == &tty_console_type)
+            // Keys of a terminal must not come between the bytes of a letter.
+            if (c->ops == &tty_console_type && !key_continues_letter(x_dispatch_queue.head))
                 look_for_quit_on_terminal(c);
             return;
         }
