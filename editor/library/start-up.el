@@ -159,7 +159,9 @@ Remove its arguments from `command-line-args-left'."
 
 (defun command-error (condition)
   "Report the error CONDITION, which ended a command."
-  (if (or (eq (car condition) 'undefined-keystroke-sequence) ; the waiting input may be the rest of the key's bytes
+  (if (or (and (eq (car condition) 'undefined-keystroke-sequence)
+               (eq (console-type) 'tty) ; the waiting input may be the rest of a function key, or of a letter
+               (string-match "M-\\|ESC\\|[\200-\377]" (key-description (cadr condition))))
           (and (eq (car condition) 'quit)
                (not (eq last-input-char ?\C-g)) ; C-g was not read as a key: it interrupted the command
                (null unread-command-events)))   ; `events-typed-here' puts keys there for another window, and quits

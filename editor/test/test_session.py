@@ -465,12 +465,12 @@ class Session(SessionTest):
         os.rmdir(self.path("gone"))
         # All keys arrive together, as they can on a slow connection.
         self.type("a C-n b C-x C-s c", "abc\n")
-        self.type("C-x C-z d", "C-x C-z is undefined")
+        self.type("C-x C-z d", "abcd\n")
         self.type("C-x é", " is undefined")
-        self.type("e", "abce\n")
+        self.type("e", "abcde\n")
 
     def test_a_backspace_key_that_sends_c_h(self):
-        self.terminal = Terminal(["/bin/sh", "-c", f"stty erase ^H; exec '{program('tessel-tty')}'"], rows=12,
+        self.terminal = Terminal(["/bin/sh", "-c", 'stty erase ^H; exec "$0"', program("tessel-tty")], rows=12,
                                  environment=self.environment)
         self.addCleanup(self.terminal.close)
         self.expect("--")
@@ -595,6 +595,9 @@ class Session(SessionTest):
         self.type("M-: (put 'upcase-word 'disabled t) RET C-a M-u", "disabled")
         self.type("n M-u", "some text!")
         self.type("y", "SOME text!")
+        self.type("C-x C-] typed", "typed")
+        self.type(b"\x1b[99;5~", "M-[ is undefined")
+        self.type("!", "typed!")  # the rest of the unknown key's bytes was no text
 
     def test_timeouts_between_commands(self):
         self.start(self.write("text", "some text\n"), rows=20)
