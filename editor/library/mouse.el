@@ -96,10 +96,13 @@ A key, another click or a choice from a menu ends this, too, and then has its us
          (timer (add-timeout 0.05 'mouse-drag-scroll (list dragged-window anchor clicks last-event) 0.05)))
     (unwind-protect
         (mouse-track (lambda (event)
-                       (copy-event event last-event)
-                       (let ((position (and (eq (event-type event) 'motion)
+                       ;; Motions tell where the mouse is by now: if the editor was busy, only the release tells where
+                       ;; the drag ended. But if the mouse did not move, other text may have scrolled under it.
+                       (let ((position (and (not (and (eq (event-x-pixel event) (event-x-pixel last-event))
+                                                      (eq (event-y-pixel event) (event-y-pixel last-event))))
                                             (eq (event-window event) dragged-window)
                                             (event-closest-point event))))
+                         (copy-event event last-event)
                          (if position (mouse-select anchor position clicks)))))
       (disable-timeout timer))
     (setq zquill-region-stays t)

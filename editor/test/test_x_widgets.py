@@ -82,6 +82,19 @@ class Menus(Widgets):
         # The menu has released the pointer, so other programs can grab it.
         self.assertEqual(self.screen.XGrabPointer(self.screen.display, self.screen.root, 0, 0, 1, 1, 0, 0, 0), 0)
 
+    def test_a_menu_opens_after_earlier_drags(self):
+        self.start()
+        self.eval("""(progn (insert "some text") (setq current-menubar
+          '(("Edit" ["Copy" (note (buffer-substring (mark) (point))) (mark)]))))""")
+        self.screen.focus(self.window())
+        self.wait_until_idle()
+        self.editor.send_signal(signal.SIGSTOP)  # all events arrive at once, as on a slow connection
+        self.screen.key("x")
+        self.screen.drag(1, (5, TEXT_TOP + 5), (29, TEXT_TOP + 5))
+        self.screen.drag(1, (10, 10), (10, 30))
+        self.editor.send_signal(signal.SIGCONT)
+        self.expect('"some"')
+
     def test_prefix_arguments(self):
         self.start()
         self.eval("""(setq current-menubar '(("Edit" ["Note" (note current-prefix-arg) t])))""")

@@ -312,10 +312,15 @@ static bool x_input_pending(bool user_only)
         return true;
     if (input_signal_count == seen_signals)
         return false;
-    seen_signals = input_signal_count;
-    while (x_attempt(loss_mode::wait, look) && (pending & XtIMXEvent))
+    int signals = input_signal_count;
+    while (x_attempt(loss_mode::wait, look) && (pending & XtIMXEvent)) {
         x_attempt(loss_mode::wait, [] { XtAppProcessEvent(x_application_context, XtIMXEvent); });
-    return queue_has_event(user_only);
+        // Leave the other events for later: a menu must not open before the command loop has handled earlier clicks.
+        if (queue_has_event(user_only))
+            return true;
+    }
+    seen_signals = signals;
+    return false;
 }
 
 // ---- The quit character, while Lisp code runs
