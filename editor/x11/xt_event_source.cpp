@@ -11,6 +11,7 @@
 #include "core/symbols.hpp"
 #include "system/process.hpp"
 #include "system/signals.hpp"
+#include "system/timer_queue.hpp"
 #include "widgets/menu_widget.hpp"
 
 #include "x11/start_up_steps.hpp"
@@ -153,70 +154,53 @@ static void x_unwatch_process(process* p)
 }
 
 // ---- Timers
+//
+// The toolkit may mix up timers for the same moment. So it only measures the time until the first one.
 
-struct x_timer_node {
-    int id;
-    XtIntervalId interval;
-    x_timer_node* next;
-};
-static x_timer_node* pending_timers;
-static x_timer_node* completed_timers; // not delivered as events yet
-static int last_timer_id;
+static timer_node* timers;
+static XtIntervalId interval; // 0: none
+static bool first_timer_is_due;
 
-static bool unlink_timer(x_timer_node** chain, const x_timer_node* node)
+static void end_interval(XtPointer, XtIntervalId*)
 {
-    for (; *chain; chain = &(*chain)->next)
-        if (*chain == node) {
-            *chain = node->next;
-            return true;
-        }
-    return false;
+    interval = 0;
+    first_timer_is_due = true;
 }
 
-static void x_timeout_fired(XtPointer closure, XtIntervalId*)
+static void begin_interval()
 {
-    auto* node = static_cast<x_timer_node*>(closure);
-    lisp_assert(unlink_timer(&pending_timers, node));
-    node->next = completed_timers;
-    completed_timers = node;
+    first_timer_is_due = false;
+    if (interval)
+        XtRemoveTimeOut(std::exchange(interval, 0));
+    if (timeval left; timer_queue_time_left(timers, &left)) {
+        long wait = left.tv_sec * 1000 + (left.tv_usec + 999) / 1000; // no timer may be early
+        interval =
+            XtAppAddTimeOut(x_application_context, std::max(wait, 1L), end_interval, nullptr);
+    }
 }
 
 static int x_add_timeout(int64_t seconds, int microseconds)
 {
-    timeval now;
-    gettimeofday(&now, nullptr);
-    int64_t delay = (seconds - now.tv_sec) * 1000 + (microseconds - now.tv_usec) / 1000;
-    auto* node = static_cast<x_timer_node*>(checked_malloc(sizeof(x_timer_node)));
-    *node = {++last_timer_id, 0, pending_timers};
-    pending_timers = node;
-    node->interval = XtAppAddTimeOut(x_application_context,
-                                     std::max<unsigned long>(1, std::max<int64_t>(0, delay)),
-                                     x_timeout_fired, node);
-    return node->id;
+    int id = timer_queue_insert(&timers, seconds, microseconds);
+    begin_interval();
+    return id;
 }
 
 static void x_remove_timeout(int id)
 {
-    for (x_timer_node* node = pending_timers; node; node = node->next)
-        if (node->id == id) {
-            unlink_timer(&pending_timers, node);
-            XtRemoveTimeOut(node->interval);
-            checked_free(node);
-            return;
-        }
+    timer_queue_remove(&timers, id);
+    begin_interval();
 }
 
 // After a timer, processes come before the next timer. Otherwise, timers with slow functions would block processes.
 static bool timer_was_last;
 
-static void take_completed_timer(event* e)
+static void take_first_timer(event* e)
 {
     timer_was_last = true;
-    x_timer_node* node = completed_timers;
-    completed_timers = node->next;
     e->type_code = event_type_code::timeout;
-    e->timeout = {node->id, 0, nil, nil};
-    checked_free(node);
+    e->timeout = {timer_queue_pop(&timers), 0, nil, nil};
+    begin_interval();
 }
 
 // ---- The next event
@@ -270,8 +254,8 @@ static void x_next_event(event* e)
         if (ready_terminals > 0) {
             if (take_terminal_key(e))
                 return;
-        } else if (completed_timers) {
-            return take_completed_timer(e);
+        } else if (first_timer_is_due) {
+            return take_first_timer(e);
         } else if (signal_wakeups > 0) {
             // An event without effect, after which the command loop handles the signal.
             signal_wakeups = 0;
@@ -454,8 +438,9 @@ void x_event_init_toolkit()
 {
     std::fill(std::begin(watched), std::end(watched), watched_descriptor{nil, 0, false});
     ready_terminals = ready_processes = signal_wakeups = 0;
-    pending_timers = completed_timers = nullptr;
-    last_timer_id = 0;
+    timers = nullptr;
+    interval = 0;
+    first_timer_is_due = false;
     if (!initialized)
         return;
     if (!noninteractive)
