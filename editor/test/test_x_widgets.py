@@ -340,6 +340,18 @@ class Menus(Widgets):
             self.expect('"x"', "yes")
         self.check("(popup-up-p)", "nil")
 
+    def test_copying_and_pasting_in_dialog_boxes(self):
+        self.start()
+        self.eval("""(own-selection "ab" 'CLIPBOARD)""")
+        self.eval("""(popup-dialog-box '("Name?" ["" note :style text] ["Yes" (note 'yes) t]))""")
+        self.wait_until_idle()
+        self.screen.focus(self.screen.window("Prompt"))
+        for key in ("Insert Shift_L", "Left Shift_L", "Insert Control_L", "End", "Insert Shift_L",
+                    "Left Shift_L", "Insert Shift_L", "Return"):  # the last paste replaces what is selected
+            self.screen.key(*key.split())
+            self.wait_until_idle()
+        self.expect('"abb"', "yes")
+
     def test_letters_in_dialog_boxes(self):
         self.start(LC_ALL="C.UTF-8")
         self.screen.label_key(200, "eacute")

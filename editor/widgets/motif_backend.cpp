@@ -4,9 +4,17 @@
 
 #include "widgets/motif_backend.hpp"
 
+#include "console/event_source.hpp"
+#include "core/allocate.hpp"
+#include "core/symbols.hpp"
+#include "lisp/calls.hpp"
+#include "system/signals.hpp"
 #include "text/letters.hpp"
 #include "widgets/motif_string.hpp"
 #include "widgets/xzw_backend.hpp"
+#include "x11/x_device.hpp"
+#include "x11/x_events.hpp"
+#include "x11/x_lost_display.hpp"
 
 #include <Xm/ArrowB.h>
 #include <Xm/DialogS.h>
@@ -20,6 +28,7 @@
 #include <Xm/TextF.h>
 #include <Xm/ToggleB.h>
 #include <Xm/ToggleBG.h>
+#include <algorithm>
 #include <cctype>
 #include <string>
 #include <utility>
@@ -64,15 +73,42 @@ static void dismiss_dialog(Widget widget, XEvent*, String*, Cardinal*)
         XtUnmanageChild(widget);
 }
 
+// Insert the first line of the clipboard into the text field of dialog ID, if that is still open.
+static void insert_clipboard(Lisp_Object id)
+{
+    Lisp_Object text = call_lisp(intern_zstring("get-selection"), intern_zstring("CLIPBOARD"));
+    wlib_entry* dialog = wlib_find_entry(unbox_int(id));
+    Widget field = dialog ? wlib_name_to_widget(dialog->instances, "value") : nullptr;
+    if (!field || !is_string(text))
+        return;
+    constexpr size_t longest = 10000; // the display refuses to draw a very long line
+    std::string line = text_in_latin_1(as_string(text).data);
+    line.resize(std::min({line.find('\n'), line.size(), longest}));
+    XmTextFieldRemove(field); // what is selected
+    XmTextFieldInsert(field, XmTextFieldGetInsertionPosition(field), line.data());
+}
+
+// Motif's own action would wait for the clipboard inside of the toolkit. Then the editor could not
+// provide it, and closing the dialog meanwhile would crash the editor.
+static void paste(Widget widget, XEvent*, String*, Cardinal*)
+{
+    while (!XtIsShell(widget))
+        widget = XtParent(widget);
+    x_take_time_from_toolkit(x_device_from_display(XtDisplay(widget)));
+    queue_magic_eval_event(unless_lost<insert_clipboard>, box_int(wlib_get_widget_id(widget)));
+    poke_signal_event_pipe(); // wakes the command loop
+}
+
 // In labels, buttons and text fields, the middle mouse button does nothing, and Escape and C-g
-// close the dialog.
+// close the dialog. Without the colon, Ctrl+Insert would paste too, instead of copying.
 static XtTranslations translations_of_parts()
 {
     static XtTranslations table;
     if (!table)
         table = XtParseTranslationTable("<Btn2Down>: \n"
                                         "<KeyPress>osfCancel: dismiss-dialog()\n"
-                                        "Ctrl<KeyPress>g: dismiss-dialog()\n");
+                                        "Ctrl<KeyPress>g: dismiss-dialog()\n"
+                                        ":<KeyPress>osfPaste: insert-clipboard()\n");
     return table;
 }
 
@@ -86,10 +122,10 @@ static Widget make_part(const char* name, WidgetClass part_class, Widget parent)
 static void define_dismissal(Widget widget)
 {
     static bool is_defined;
-    static char name[] = "dismiss-dialog";
-    static XtActionsRec actions[] = {{name, dismiss_dialog}};
+    static char dismiss[] = "dismiss-dialog", insert[] = "insert-clipboard";
+    static XtActionsRec actions[] = {{dismiss, dismiss_dialog}, {insert, paste}};
     if (!std::exchange(is_defined, true))
-        XtAppAddActions(XtWidgetToApplicationContext(widget), actions, 1);
+        XtAppAddActions(XtWidgetToApplicationContext(widget), actions, XtNumber(actions));
 }
 
 static Widget make_form(wlib_instance* instance, const dialog_style& style)

@@ -135,6 +135,14 @@ static Lisp_Object without_type(Lisp_Object value)
     return is_cons(value) && cdr_of(value) == nil ? car_of(value) : value;
 }
 
+// A text field of a dialog may have taken the selection: the server tells only other programs.
+static bool owns(const device* d, Lisp_Object selection)
+{
+    return entry_of_selection(d, selection) != nil &&
+           x_frame_of_window(
+               d, XGetSelectionOwner(x_display(d), lisp_symbol_to_atom(d, selection, false)));
+}
+
 // Return nil if the editor does not own the selection, or cannot convert it to TARGET.
 static Lisp_Object x_convert_owned_selection(const device* d, Lisp_Object selection,
                                              Lisp_Object target)
@@ -399,7 +407,7 @@ static Lisp_Object x_get_selection_internal(Lisp_Object selection, Lisp_Object t
     const device* d = resolve_x_device(nil);
     selection = selection_argument(selection);
     check_symbol(target);
-    Lisp_Object value = x_convert_owned_selection(d, selection, target);
+    Lisp_Object value = owns(d, selection) ? x_convert_owned_selection(d, selection, target) : nil;
     return value == nil ? x_request_selection(d, selection, target)
                         : x_simplify_selection_value(without_type(value));
 }
@@ -412,7 +420,7 @@ static Lisp_Object x_disown_selection_internal(Lisp_Object selection, Lisp_Objec
 {
     const device* d = resolve_x_device(nil);
     selection = selection_argument(selection);
-    if (entry_of_selection(d, selection) == nil)
+    if (!owns(d, selection))
         return nil;
     XSelectionClearEvent event{};
     event.display = x_display(d);
@@ -430,7 +438,7 @@ static Lisp_Object x_selection_owner_p(Lisp_Object selection)
 {
     const device* d = resolve_device_arg(nil);
     selection = selection_argument(selection);
-    return box_bool(is_x_device(d) && entry_of_selection(d, selection) != nil);
+    return box_bool(is_x_device(d) && owns(d, selection));
 }
 
 // (x-selection-exists-p &optional SELECTION)
@@ -440,9 +448,8 @@ static Lisp_Object x_selection_exists_p(Lisp_Object selection)
 {
     const device* d = resolve_x_device(nil);
     selection = selection_argument(selection);
-    return box_bool(entry_of_selection(d, selection) != nil ||
-                    XGetSelectionOwner(x_display(d), lisp_symbol_to_atom(d, selection, false)) !=
-                        None);
+    return box_bool(XGetSelectionOwner(x_display(d), lisp_symbol_to_atom(d, selection, false)) !=
+                    None);
 }
 
 // (x-selection-reply-timeout-internal ARG)
