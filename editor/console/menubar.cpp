@@ -22,6 +22,7 @@ void refresh_frame_menubar(frame* f)
         f->type_ops->menubar_update_frame_op)
         f->type_ops->menubar_update_frame_op(f);
     f->changes &= ~change_bits(change_kind::menubar);
+    clear_marked_everywhere(); // F has lost its mark
 }
 
 // (popup-menu MENU-DESCRIPTION &optional EVENT)

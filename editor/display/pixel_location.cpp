@@ -83,7 +83,7 @@ static void classify_by_frame(lookup& l, const window_area& area)
     l.found.code =
         classify(l.y, area.top, area.bottom, f->px_height, toolbar_size(f, toolbar_position::top),
                  toolbar_size(f, toolbar_position::bottom));
-    if (l.found.code != location_code::border && l.found.code != location_code::toolbar) {
+    if (l.found.code != location_code::toolbar) {
         location_code sideways = classify(l.x, area.left, area.right, f->px_width,
                                           toolbar_size(f, toolbar_position::left),
                                           toolbar_size(f, toolbar_position::right));
@@ -292,6 +292,6 @@ void window_cell_to_pixel(window* w, int column, int row, int* x, int* y)
         *y = bottom + (row - text_lines) * height + height / 2;
         *x = w->left_px + window_left_edge_reserve_width(w, false) + column * width + width / 2;
     }
-    *x = std::min(*x, w->left_px + w->width_px) - w->left_px;
-    *y = std::min(*y, w->top_px + w->height_px) - w->top_px;
+    *x = std::min(*x - w->left_px, w->width_px - 1);
+    *y = std::min(*y - w->top_px, w->height_px - 1);
 }

@@ -182,7 +182,7 @@ class Tunnel:
     """Forwards connections to a display, and breaks them after `limit' bytes of answers."""
 
     def __init__(self, display):
-        self.server = f"/tmp/.X11-unix/X{display.name[1:]}"
+        self.server = f"\0/tmp/.X11-unix/X{display.name[1:]}"  # not a file, as that folder may be read-only
         self.listener = socket.create_server(("127.0.0.1", 0))
         self.name = f"127.0.0.1:{self.listener.getsockname()[1] - 6000}"
         self.open(2**40)

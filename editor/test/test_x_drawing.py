@@ -212,6 +212,7 @@ class Drawing(OnPlainFrame):
                 """(progn (set-face-background 'default "yellow" (get-buffer-create "other"))
                           (set-face-background 'modeline "red" (get-buffer "other")) (switch-to-buffer "other"))""",
                 "(progn (setq-default truncate-lines t) (sit-for 0))", '(switch-to-buffer "a third")',
+                "(set-frame-properties nil '(border-width 3))", "(set-frame-properties nil '(border-width 0))",
                 """(set-extent-end-glyph (make-extent 1 1) (make-glyph "a") 'whitespace)""",
                 """(let ((window-min-height 1))
                      (set-specifier scrollbar-width 0) (split-window-horizontally) (split-window)
@@ -222,6 +223,13 @@ class Drawing(OnPlainFrame):
             self.eval("(redraw-frame nil t)")
             self.assertTrue(seen == look(), change)
         self.check("(= (frame-pixel-width) (nth 2 (window-pixel-edges)))", "t")
+
+    def test_scrollbars_change_sides_at_once(self):
+        self.insert("x")
+        self.eval("(progn (set-specifier scrollbar-width 15) (draw))")
+        letter = self.cell(0)
+        self.eval("""(progn (set-frame-properties nil '(scrollbar-placement "top_left")) (draw))""")
+        self.assertEqual(self.screen.pixels(self.window(), 15, 0, self.width, self.height), letter)
 
     def test_horizontal_scrolling_does_not_cut_the_overlay_arrow(self):
         self.insert(r"ab\nmore")

@@ -514,6 +514,12 @@ class Bars(Widgets):
         self.expect("gone")
         self.eval("(progn (set-specifier top-toolbar-visible-p nil) (sit-for 0))")
         self.check("(list (frame-height) (frame-pixel-height))", f"(24 {height})")
+        self.eval("""(progn (set-specifier left-toolbar (list (vector (list (make-glyph "Go")) '(note 'gone) t "")))
+                            (set-specifier left-toolbar-width 30))""")
+        self.settle()
+        self.screen.point(5, 23 + 2)  # beside the border above the text
+        self.screen.click(1)
+        self.expect("gone")
         # A button can take its glyphs from a variable. A wrong value in the variable must do no harm.
         self.eval("""(progn (setq glyphs (list (make-glyph "a")))
                             (set-specifier top-toolbar (list [glyphs ignore t nil]))

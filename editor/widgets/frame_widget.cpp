@@ -108,10 +108,17 @@ void frame_widget_set_char_size(Widget w, int columns, int rows)
 
 // ---- Methods
 
+// A negative border would give the text more room than the window has.
+static void limit_border(Widget w)
+{
+    frame_part(w).internal_border_width = std::max(frame_part(w).internal_border_width, 0);
+}
+
 static void initialize(Widget, Widget w, ArgList, Cardinal*)
 {
     if (!frame_part(w).frame)
         exit_with_fatal_message("can't create a quill frame widget without a frame.");
+    limit_border(w);
 }
 
 constexpr EventMask text_window_events =
@@ -193,6 +200,7 @@ static Boolean set_values(Widget current, Widget, Widget w, ArgList, Cardinal*)
     frame* f = frame_of_widget(w);
     if (!f)
         return False;
+    limit_border(w);
     f->border_px = frame_part(w).internal_border_width;
     x_nested setting(frame_resource_setting_depth);
     if (frame_part(current).iconic != frame_part(w).iconic && own_shell(f))

@@ -5,6 +5,7 @@
 #include "core/property_lists.hpp"
 #include "core/pure_space.hpp"
 #include "core/symbols.hpp"
+#include "display/change_flags.hpp"
 #include "display/specifier.hpp"
 
 #include "widgets/frame_widget.hpp"
@@ -255,6 +256,13 @@ static void set_property(frame* f, Lisp_Object property, Lisp_Object value, fram
     } else {
         check_string(value);
         set_text_resource(w, resource, value);
+    }
+    if (std::strcmp(resource, "borderWidth") == 0 ||
+        std::strcmp(resource, "scrollBarPlacement") == 0) {
+        // Keep the size of the frame, but let the scrollbars leave their old places.
+        manager_change_size(XtParent(w), 0, 0);
+        f->clear = true;
+        mark_frame_changed(f, change_kind::window_tree);
     }
     if (std::strcmp(resource, "scrollBarWidth") == 0 ||
         std::strcmp(resource, "scrollBarHeight") == 0)
