@@ -501,19 +501,6 @@ void collect_garbage()
     queue_memory_warning();
 }
 
-void collect_if_urgent()
-{
-    constexpr size_t allowance = 50 << 20;
-    if (size_t(bytes_consed_since_gc) < std::min(allowance, arena_room_before_reserve()) &&
-        !collect_at_every_call)
-        return;
-    int depth = binding_depth();
-    push_unwind_handler(restore_gc_forbidden, box_int(gc_forbidden));
-    gc_forbidden = 0;
-    collect_garbage();
-    unwind_to_depth(depth);
-}
-
 // ---- Statistics
 
 static void push_statistic(Lisp_Object* list, const char* name, int value)

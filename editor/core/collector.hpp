@@ -1,8 +1,8 @@
 // Protecting Lisp values from the collector, and starting or preventing collections.
 //
-// Collections start only in the evaluator, the byte-code interpreter, `garbage-collect', `sort' and
-// `primitive-undo', and before a dump or restart. They mark objects and never move them. A native function that
-// keeps a Lisp value across a call that may run Lisp protects the value:
+// Collections start only in the evaluator, the byte-code interpreter, `garbage-collect' and `primitive-undo', and
+// before a dump or restart. They mark objects and never move them. A native function that keeps a Lisp value across a
+// call that may run Lisp protects the value:
 //
 //     Lisp_Object tail = list, result = nil;
 //     gc_protect guard(tail, result);
@@ -70,8 +70,6 @@ extern int gc_forbidden;                             // if set, collect_garbage(
 Lisp_Object restore_gc_forbidden(Lisp_Object saved); // an unwind handler
 
 void collect_garbage();
-// Collects if 50 MB were allocated since the last collection, or if memory runs out. Ignores gc_forbidden.
-void collect_if_urgent();
 Lisp_Object garbage_collect(); // returns the storage statistics
 void mark_lisp_value(Lisp_Object x);
 void mark_list_conses_only(Lisp_Object list);

@@ -101,27 +101,13 @@ static int call_sort_predicate(Lisp_Object x, Lisp_Object y, Lisp_Object predica
     return call_lisp_2(predicate, x, y) != nil ? 1 : -1;
 }
 
-static int call_sort_predicate_collecting(Lisp_Object x, Lisp_Object y, Lisp_Object predicate)
-{
-    collect_if_urgent(); // safe, because the sorting functions protect the whole list
-    return call_sort_predicate(x, y, predicate);
-}
-
 // (sort LIST PREDICATE)
 // Sort LIST by changing its cdrs; elements that PREDICATE treats as equal keep their order.
 // PREDICATE is called with two elements and returns non-nil if the first
 // must precede the second.
 Lisp_Object sort(Lisp_Object list, Lisp_Object predicate)
 {
-    // For speed, only urgent garbage collections run during the sort.
-    int depth = binding_depth();
-    bool may_collect = !gc_forbidden;
-    push_unwind_handler(restore_gc_forbidden, box_int(gc_forbidden));
-    gc_forbidden = 1;
-    return unwind_to_depth(
-        depth,
-        sort_list_with_compare(list, predicate,
-                               may_collect ? call_sort_predicate_collecting : call_sort_predicate));
+    return sort_list_with_compare(list, predicate, call_sort_predicate);
 }
 
 constinit primitive equality_primitives[] = {

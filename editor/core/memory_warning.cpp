@@ -3,13 +3,16 @@
 #include "core/shared_symbols.hpp"
 #include "lisp/calls.hpp"
 
+#include <cstring>
 #include <utility>
 
 static const char* remembered_text;
 
 void memory_warning_text(const char* text)
 {
-    remembered_text = text;
+    // The warnings at 75, 85 and 95 % come once. The one above 95 % comes at each growth, so it must not replace them.
+    if (!remembered_text || std::strchr(text, '%'))
+        remembered_text = text;
 }
 
 void queue_memory_warning()

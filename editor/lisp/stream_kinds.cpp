@@ -13,7 +13,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <climits>
 #include <unistd.h>
 
 // ---- stdio
@@ -327,15 +326,14 @@ static constinit lstream_implementation growing_kind{
         [](lstream* stream, const unsigned char* bytes, int size) {
             growing_data& data = stream->data<growing_data>();
             int64_t needed = int64_t(data.position) + size;
-            if (needed > INT_MAX)
+            if (needed > most_positive_integer)
                 signal_memory_exhausted();
             if (needed > data.capacity) {
-                int64_t capacity = std::max(data.capacity, 32);
+                int capacity = std::max(data.capacity, 32);
                 while (capacity < needed)
                     capacity *= 2;
-                capacity = std::min<int64_t>(capacity, INT_MAX);
                 data.bytes = static_cast<char*>(checked_realloc(data.bytes, size_t(capacity)));
-                data.capacity = int(capacity);
+                data.capacity = capacity;
             }
             std::memcpy(data.bytes + data.position, bytes, size_t(size));
             data.position += size;

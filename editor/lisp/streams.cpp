@@ -45,8 +45,13 @@ void begin_stream_run()
 static void stream_finalize(void* record, bool for_disksave)
 {
     lstream* stream = static_cast<lstream*>(record);
-    if (!for_disksave && stream->status_flags & stream_open && stream->run == this_run)
-        lstream_do_close(stream);
+    if (for_disksave || !(stream->status_flags & stream_open) || stream->run != this_run)
+        return;
+    // An error has left this stream open. Only files still need what is pending: writing to anything else may need
+    // memory, and the collector cannot handle "Memory exhausted".
+    if (gc_in_progress && !stream->imp->seekable_p)
+        stream->output_pending = 0;
+    lstream_do_close(stream);
 }
 
 static int stream_size(const void* record)

@@ -249,6 +249,10 @@ static void run_due_async_timeout()
         alarm_during_input_wait = 0;
         timeout_runs_during_input_wait = true;
         push_unwind_handler(clear_input_wait_flag, nil);
+    } else {
+        // The interrupted function may use objects that the collector does not see.
+        push_unwind_handler(restore_gc_forbidden, box_int(gc_forbidden));
+        gc_forbidden = 1;
     }
     push_unwind_handler(set_buffer_if_live, current_buffer()); // the timeout may change it
     run_async_timeout(id);

@@ -56,6 +56,11 @@
          (setcar (nthcdr 2000 list) 2)
          (setcdr (nthcdr 2 (setq list (sort list '(lambda (a b) (make-string (many 20000) ?x) (< a b))))) nil)
          list))
+(check "garbage is also collected during a single long call of the predicate" '(1 2)
+       (sort (list 2 1) '(lambda (a b)
+                           (let ((i (many 8000)))
+                             (while (> i 0) (make-vector 10000 nil) (setq i (1- i))))
+                           (< a b))))
 
 ;; The first list does not fit into memory. The error turns it into garbage, so there is room for the second list.
 (check "exhausted memory is a normal error"
