@@ -17,6 +17,7 @@
 #include "system/signals.hpp"
 #include "system/timer_queue.hpp"
 #include "text/excursions.hpp"
+#include "text/match_data.hpp"
 #include "text/undo.hpp"
 
 struct pending_timeout {
@@ -143,6 +144,7 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object, bool async)
     bool region_stays = zquill_region_stays;
     int depth = binding_depth();
     bind_change_author(change_author::program);
+    keep_match_data_until_unwound();
     Lisp_Object value = call_lisp_1_trapping_errors(warning_text, function, object);
     unwind_to_depth(depth);
     zquill_region_stays = region_stays;

@@ -35,22 +35,12 @@ static constinit struct {
 
 // ---- Calling filters and sentinels
 
-static Lisp_Object end_callback(Lisp_Object)
-{
-    preserve_match_data_requested = false;
-    restore_preserved_match_data();
-    return nil;
-}
-
 bool call_process_function(const char* warning_text, Lisp_Object function, process* p,
                            Lisp_Object text)
 {
     int depth = binding_depth();
     bind_change_author(change_author::program);
-    if (!preserve_match_data_requested) {
-        preserve_match_data_requested = true;
-        push_unwind_handler(end_callback, nil);
-    }
+    keep_match_data_until_unwound();
     call_watch watch = watch_call();
     Lisp_Object value = call_lisp_2_trapping_errors(warning_text, function, to_lisp(p), text);
     unwind_to_depth(depth);

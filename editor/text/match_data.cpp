@@ -4,42 +4,36 @@
 #include "core/collector.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/opaque.hpp"
 #include "text/marker.hpp"
 
 match_registers match_data_registers;
 Lisp_Object last_searched_object;
 
-bool preserve_match_data_requested;
-static bool is_preserved;
-static match_registers preserved_registers;
-static Lisp_Object preserved_object;
-
 // ---- Storing
 
-static void preserve_match_data()
+static Lisp_Object restore_match_data(Lisp_Object saved)
 {
-    if (!preserve_match_data_requested || is_preserved)
-        return;
-    is_preserved = true;
-    preserved_registers = match_data_registers;
-    preserved_object = last_searched_object;
-    match_data_registers = {};
+    const opaque* spans = as<opaque>(car_of(saved));
+    match_registers& data = match_data_registers;
+    // Searches never make the array smaller.
+    data.count = unbox_int(spans->size) / int(sizeof(match_span));
+    std::copy_n(reinterpret_cast<const match_span*>(spans->data), data.count, data.spans);
+    last_searched_object = cdr_of(saved);
+    return nil;
 }
 
-void restore_preserved_match_data()
+void keep_match_data_until_unwound()
 {
-    if (!is_preserved)
-        return;
-    is_preserved = false;
-    checked_free(match_data_registers.spans);
-    match_data_registers = preserved_registers;
-    last_searched_object = preserved_object;
+    const match_registers& data = match_data_registers;
+    Lisp_Object spans = make_opaque_block(data.count * int(sizeof(match_span)), data.spans);
+    push_unwind_handler(restore_match_data, cons(spans, last_searched_object));
 }
 
 // There may be more registers than groups in the match; the rest are marked as unused.
 static void set_registers(std::span<const match_span> spans, int count, Lisp_Object searched)
 {
-    preserve_match_data();
     match_registers& data = match_data_registers;
     if (data.count < count) {
         data.spans = static_cast<match_span*>(
@@ -169,8 +163,7 @@ constinit primitive match_data_primitives[] = {
 
 void define_match_data_primitives()
 {
-    last_searched_object = preserved_object = nil;
+    last_searched_object = nil;
     register_static_root(&last_searched_object);
-    register_static_root(&preserved_object);
     define_primitives(match_data_primitives);
 }

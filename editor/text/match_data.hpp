@@ -16,9 +16,7 @@ extern Lisp_Object last_searched_object; // a buffer; t: a string; nil: nothing 
 void store_regexp_match(std::span<const match_span> groups, Lisp_Object searched, int origin);
 void store_match_registers(buffer* b, int start, int length); // for a match without groups
 
-// True while a process filter or sentinel runs. Its first search then saves the old match data, and the process
-// code restores them when the filter or sentinel has returned.
-extern bool preserve_match_data_requested;
-void restore_preserved_match_data();
+// For filters, sentinels and timeouts, which may run while other code uses the match data.
+void keep_match_data_until_unwound();
 
 void define_match_data_primitives();

@@ -168,6 +168,17 @@
          (prog1 (list (match-beginning 0) (match-end 0) (eq called 2))
            (delete-process p))))
 
+(check "a timeout may search: the match data of a filter that waits stay" 1
+       (let ((p (start "p" nil "echo abc; exec sleep 100")) searched found)
+         (set-process-filter p '(lambda (process output)
+                                  (string-match "b" output)
+                                  (add-timeout 0.01 '(lambda (x) (setq searched (string-match "c" "abc"))) nil)
+                                  (wait-while (not searched))
+                                  (setq found (match-beginning 0))))
+         (wait-while (not found))
+         (delete-process p)
+         found))
+
 (check "output waits while the filter is t"
        '("" "late\n")
        (let ((p (start "p" "output" "echo late; exec sleep 100")) before)
