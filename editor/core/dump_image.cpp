@@ -82,12 +82,16 @@ static elf_view map_old_file(const char* name)
 
 static elf_view map_new_file(const char* name, size_t size)
 {
-    // Do not overwrite an old file: it may be running.
-    unlink(name);
+    // Do not overwrite an old file: it may be running. But leave devices alone.
+    struct stat status;
+    if (stat(name, &status) < 0 || S_ISREG(status.st_mode)) // a link may lead nowhere
+        unlink(name);
     int descriptor = open(name, O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
     if (descriptor < 0)
         fail("Can't creat (%s): errno %d\n", name);
-    if (ftruncate(descriptor, off_t(size)) < 0)
+    // Reserve the space now: on a full disk, writing to the mapped file would be a bus error.
+    errno = posix_fallocate(descriptor, 0, off_t(size));
+    if (errno != 0)
         fail("Can't ftruncate (%s): errno %d\n", name);
     void* memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
     if (memory == MAP_FAILED)

@@ -101,6 +101,16 @@ class Dumping(FolderTest):
         self.assertEqual(result.returncode, 0, result.stderr)
         self.assertEqual(os.stat(target).st_mode & 0o777, 0o750)
 
+    def test_a_link_is_replaced_unless_it_leads_to_a_device(self):
+        old = self.write("old", "text")
+        os.symlink(old, self.path("program"))
+        target, result = self.dump()
+        self.assertEqual((result.returncode, os.path.islink(target), os.path.getsize(old)), (0, False, 4))
+        os.remove(target)
+        os.symlink("/dev/full", target)
+        self.assertEqual(self.dump()[1].returncode, 1)
+        self.assertTrue(os.path.islink(target))
+
     def test_nothing_is_initialised_twice(self):
         # This section has one entry of 8 bytes. A second one would be a constructor that overwrites dumped data.
         self.assertEqual(sections(program("tquill"))[".init_array"][1], 8)
