@@ -54,6 +54,14 @@ TEXTS = {
     "a glyph before a letter that new text moves to the next line": (
         """(insert (make-string 40 ?a)) (sit-for 0) (set-extent-begin-glyph (make-extent 30 31) (make-glyph "<"))
           (save-excursion (goto-char 2) (insert "b"))""", ["ab" + "a" * 27 + "\\", "a<" + "a" * 11], (1, 13)),
+    "an extent hidden through a detached sibling": (
+        """(insert "abcdef") (let ((parent (make-extent nil nil)) (child (make-extent 2 4)) (detached (make-extent nil nil)))
+          (set-extent-parent child parent) (set-extent-parent detached parent) (sit-for 0)
+          (set-extent-property detached 'invisible t))""", ["adef"], None),
+    "an extent whose parent with a glyph is gone": (
+        """(insert "abc") (let ((parent (make-extent nil nil (current-buffer))) (child (make-extent 2 3)))
+          (set-extent-begin-glyph parent (make-glyph "<")) (set-extent-parent child parent) (sit-for 0)
+          (delete-extent parent))""", ["abc"], None),
     "indented lines hidden": ('(setq selective-display 4) (insert "a\n    b\n    c\nd\n   e") (goto-char 7)',
                               ["a ...", "d", "   e"], (0, 1)),
     "indented lines hidden after a long one": (r'(setq selective-display 2) (insert (make-string 27 ?a) "\n  b") (goto-char 28)',

@@ -160,7 +160,8 @@ static void change_parent(extent* e, extent* parent)
         return;
     bool visibility_changes = shows_invisible(old_parent) != shows_invisible(lisp_or_nil(parent));
     set_parent_of_extent(e, parent);
-    notify_extent_display_change_if_shown(e, true, visibility_changes);
+    // Even if E now shows nothing, the look that it had from its old parent must go.
+    notify_extent_display_change(e, true, visibility_changes);
 }
 
 // (set-extent-parent EXTENT PARENT)

@@ -75,8 +75,9 @@ Lisp_Object property_filter_value(Lisp_Object property, Lisp_Object value)
 
 static void store_face(extent* e, Lisp_Object face)
 {
-    extent_root_ancestor(e)->face = canonical_face_value(face);
-    notify_extent_display_change(e, true, false);
+    extent* root = extent_root_ancestor(e);
+    root->face = canonical_face_value(face);
+    notify_extent_display_change(root, true, false);
 }
 
 static void store_mouse_face(extent* e, Lisp_Object face)
@@ -158,8 +159,9 @@ static void store_invisible(extent* e, Lisp_Object value)
 {
     if (root_aux(e).invisible == value)
         return;
-    extent_aux_force(extent_root_ancestor(e)).invisible = value;
-    notify_extent_display_change(e, true, true);
+    extent* root = extent_root_ancestor(e);
+    extent_aux_force(root).invisible = value;
+    notify_extent_display_change(root, true, true);
 }
 
 static void store_detached(extent* e, Lisp_Object value)
