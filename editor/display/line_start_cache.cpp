@@ -6,6 +6,8 @@
 #include "core/errors.hpp"
 #include "display/redisplay.hpp"
 #include "display/redisplay_variables.hpp"
+#include "text/columns.hpp"
+#include "text/extent_fragment.hpp"
 #include "text/letters.hpp"
 #include "text/line_scan.hpp"
 #include "text/text.hpp"
@@ -107,9 +109,23 @@ static void measure_lines(cache_use& cache, int start)
     collect_lines(motion_lines);
 }
 
+// Whether the text at START, the beginning of a line, belongs to the screen line before it, because the
+// newline between them or the whole line at START is hidden.
+static bool continues_line(const buffer* b, int start)
+{
+    Lisp_Object indentation = b->selective_display;
+    return is_hidden_at(b, start - 1) || (is_integer(indentation) && unbox_int(indentation) > 0 &&
+                                          indentation_width_at(b, start) >= unbox_int(indentation));
+}
+
+// Return the start of the first screen line of the text around POSITION, which may itself be hidden.
 static int line_start(const cache_use& cache, int position)
 {
-    return scan_to_newline_quiet(cache.b, position, -1);
+    const buffer* b = cache.b;
+    int start = scan_to_newline_quiet(b, position, -1);
+    while (start > b->begv_char && continues_line(b, start))
+        start = scan_to_newline_quiet(b, start - 1, -1);
+    return start;
 }
 
 // Add the screen lines before the cached ones, starting with the buffer line that contains FROM.
@@ -192,7 +208,9 @@ static int window_lines(const cache_use& cache)
 
 static void extend_backward(cache_use& cache, int buffer_lines)
 {
-    int from = scan_to_newline_quiet(cache.b, cache.start(), -buffer_lines - 1);
+    int from = line_start(cache, cache.start());
+    for (; buffer_lines > 0 && from > cache.b->begv_char; --buffer_lines)
+        from = line_start(cache, from - 1);
     cover_range(cache, from, cache.start());
 }
 
@@ -244,8 +262,12 @@ static int entry_with_context(cache_use& cache, int position, int context)
         extend_backward(cache, context);
         index = find_entry(cache, position);
     }
-    if (cache.lines.cur - 1 - index < context && !cache.reaches_text_end())
+    while (cache.lines.cur - 1 - index < context && !cache.reaches_text_end()) {
+        int end = cache.end();
         extend_forward(cache, std::max(context, 1));
+        if (cache.end() <= end)
+            break;
+    }
     return index;
 }
 

@@ -133,6 +133,14 @@ TEXTS = {
     "a narrowed buffer": ('(insert "one\ntwo\nthree") (narrow-to-region 5 7)', ["tw"], (0, 2)),
     "point below the window": ('(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12")',
                                ["8", "9", "10", "11", "12"], (4, 2)),
+    "point below the window, after lines that hide others": (
+        r"""(let ((i 0) start) (while (< (setq i (1+ i)) 12) (insert (format "%d" i)) (setq start (point))
+          (insert (make-string 50 ?\n)) (set-extent-property (make-extent start (point)) 'invisible t) (insert "\n")))
+          (insert "12")""", ["8", "9", "10", "11", "12"], (4, 2)),
+    "point below the window, after indented lines that are hidden": (
+        r"""(setq selective-display 1) (let ((i 0) (j 0)) (while (< (setq i (1+ i)) 12) (insert (format "%d\n" i))
+          (while (> (% (setq j (1+ j)) 50) 0) (insert " x\n")))) (insert "12")""",
+        ["8 ...", "9 ...", "10 ...", "11 ...", "12"], (4, 2)),
     "a buffer after one with more changes": (
         '(let ((w (selected-window)) (b (current-buffer))) (set-window-buffer w (get-buffer-create "busy"))'
         '(mapcar (quote insert) "many lines of few characters\n") (insert (make-string 99 ?\n)) (goto-char 1) (sit-for 0)'

@@ -3,6 +3,7 @@
 
 #include "core/dynarr.hpp"
 
+struct buffer;
 struct extent;
 struct window;
 
@@ -37,6 +38,8 @@ struct extent_span_view {
 
 // Whether text is hidden if its `invisible' property is VALUE, which is not nil.
 bool is_hidden(Lisp_Object value, Lisp_Object invisibility_spec);
+// Whether the character at POSITION has a property `invisible' that hides it.
+bool is_hidden_at(const buffer* b, int position);
 
 extent_span_view* new_extent_fragment(Lisp_Object buffer_or_string, Lisp_Object frame);
 void free_extent_fragment(extent_span_view* view);

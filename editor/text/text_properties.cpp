@@ -113,12 +113,20 @@ static Lisp_Object get_char_property(Lisp_Object position, Lisp_Object property,
     return look_up(position, property, object, at_flag, char_property_at);
 }
 
+bool is_hidden_at(const buffer* b, int position)
+{
+    return innermost_extent_at(to_lisp(b), position, at_side::after, [&](extent* e) {
+        Lisp_Object value = extent_property_value(e, symbols.invisible, nil);
+        return value != nil && is_hidden(value, b->invisibility_spec);
+    });
+}
+
 // (text-hidden-p POSITION)
 // Return t if the character at POSITION has a property `invisible' that hides it.
 static Lisp_Object text_hidden_p(Lisp_Object position)
 {
-    Lisp_Object value = get_char_property(position, symbols.invisible, nil, nil);
-    return box_bool(value != nil && is_hidden(value, current_buffer_record->invisibility_spec));
+    int place = text_pos_from_arg(current_buffer(), position, position_outside_is_minus_1);
+    return box_bool(place >= 0 && is_hidden_at(current_buffer_record, place));
 }
 
 // ---- Changing properties
