@@ -296,7 +296,7 @@ static void record_what_is_drawn(const window_refresh& r)
     w->seen_modify_tick = r.b->text->modify_count;
     w->seen_face_tick = r.b->extent_change_count;
     w->seen_text_end = r.b->text->end_char;
-    place_marker(w->seen_start_mark, box_int(r.start), w->shown_buffer, false);
+    place_marker(w->seen_start_mark, w->start_marks[DESIRED_LINES], w->shown_buffer, false);
     place_marker(w->seen_point_mark, box_int(r.point), w->shown_buffer, false);
     // Narrowing the buffer limits r.point. In a window that is not selected, keep the old point: the window must return
     // to it after `widen'.

@@ -371,8 +371,6 @@ static void bury_unrestored_windows(const window_configuration* old)
         if (w->flags.configuration_mark) {
             w->flags.configuration_mark = false;
             bury_window(w);
-        } else if (w->live()) {
-            recompute_window_specifier_caches(w);
         }
     }
 }
@@ -382,6 +380,9 @@ static Lisp_Object end_restoration(Lisp_Object both) // (RESTORED . OLD)
     const window_configuration* c = as<window_configuration>(car_of(both));
     restore_variables(c);
     bury_unrestored_windows(as<window_configuration>(cdr_of(both)));
+    for (const saved_window_entry* e = c->entries; e < c->entries + c->count; ++e)
+        if (as<window>(e->window)->live())
+            recompute_window_specifier_caches(as<window>(e->window));
     forget_deleted_last_window(c->of_frame());
     return nil;
 }

@@ -277,7 +277,7 @@ int window_displayed_lines(window* w)
 {
     const screen_lines& lines = *window_lines_of_kind(w, CURRENT_LINES);
     int count = lines.cur;
-    if (count == 0 || w->shown_buffer == nil)
+    if (count == 0 || w->shown_buffer == nil || w->drawn_height != w->height_px)
         return window_lines_from_pixels(w, w->height_px, false);
     const screen_line &first = lines[0], &last = lines[count - 1];
     const buffer* b = as<buffer>(w->shown_buffer);

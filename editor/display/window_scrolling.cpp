@@ -215,7 +215,6 @@ void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, e
 {
     ::window* w = as<::window>(window);
     int old_point = point_of(w);
-    w->flags.force_start = true;
     // If point is out of view, first scroll to it. But if its line is already the first, that line is taller than
     // the window, and scrolling to it would not help.
     if (!position_visible_in_window(w, old_point) &&
@@ -369,8 +368,8 @@ Lisp_Object recenter(Lisp_Object n, Lisp_Object window)
 static Lisp_Object move_to_middle_line(window* w)
 {
     const buffer* b = buffer_of(w);
-    bool up_to_date =
-        b->text->modify_count <= w->seen_modify_tick && b->extent_change_count <= w->seen_face_tick;
+    bool up_to_date = !w->flags.regenerate && b->text->modify_count <= w->seen_modify_tick &&
+                      b->extent_change_count <= w->seen_face_tick;
     int start = std::clamp(start_position(w), b->begv_char, b->zv_char);
     line_kind kind = up_to_date ? CURRENT_LINES : MOTION_LINES;
     int point = point_of(w);

@@ -26,6 +26,7 @@ TEXTS = {
     "controls in octal": (r'(setq ctl-arrow nil) (insert "a\001\177")', [r"a\001\177"], None),
     "bytes that are printable from a given code on": (r'(setq ctl-arrow 200) (insert "\307\310")', ["\\307\xc8"], None),
     "tabs": (r'(setq tab-width 4) (insert "\ta\tbcd\te\t")', ["    a   bcd e"], (0, 16)),
+    "tabs in another major mode": (r'(setq tab-width 4) (insert "a\tb") (sit-for 0) (text-mode)', ["a       b"], None),
     "a tab at the edge": (r'(insert (make-string 26 ?a) "\tx")', ["a" * 26 + "   \\", "   x"], (1, 4)),
     "a tab right at the edge": (r'(insert (make-string 29 ?a) "\tx") (goto-char 30)', ["a" * 29 + "\\", "   x"], (1, 0)),
     "long lines": ('(insert (make-string 29 ?a) "\n" (make-string 30 ?b) "\nc")',
@@ -155,7 +156,7 @@ TEXTS = {
           (erase-buffer) (insert (prin1-to-string (nreverse calls))))""", ["(5 sizes sizes)"], None),
     "a window start within a line, after widening": (
         r'(insert "one two\nthree\n") (goto-char 6) (narrow-to-region 5 9) (recenter 0) (sit-for 0)'
-        r'(condition-case nil (scroll-down nil) (error nil)) (widen) (sit-for 0) (insert "!")', ["t!wo", "three"], (0, 2)),
+        r'(set-window-start (selected-window) 5) (widen) (sit-for 0) (insert "!")', ["t!wo", "three"], (0, 2)),
     "scrolling by lines after a start within a line": (
         r'(insert "one two\n2\n3\n4\n5\n6") (goto-char 5) (narrow-to-region 5 9) (sit-for 0) (widen) (sit-for 0)'
         "(recenter 4) (sit-for 0) (scroll-up 3)", ["4", "5", "6"], (0, 0)),
@@ -170,6 +171,12 @@ TEXTS = {
     "typing at a line that begins within a letter": (
         r'(insert (make-string 25 ?a) "\342\200\215b") (goto-char 1) (sit-for 0) (scroll-up 1) (insert "x")',
         [r"\200\215xb"], (0, 9)),
+    "text deleted at the start of a window that has scrolled in steps": (
+        r'(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12") (goto-char 13) (recenter 0) (sit-for 0)'
+        "(setq scroll-step 1) (goto-char 11) (sit-for 0) (delete-char 1)", ["", "7", "8", "9", "10", "11", "12"], (0, 0)),
+    "point moved after a scrolling command that had no more text": (
+        r'(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12") (sit-for 0) (condition-case nil (scroll-up nil) (error (goto-char 1)))',
+        ["1", "2", "3", "4", "5", "6", "7", "8"], (0, 0)),
     "scrolling in steps": ('(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12") (goto-char 1) (sit-for 0)'
                            "(setq scroll-step 2) (goto-char 21)", ["3", "4", "5", "6", "7", "8", "9", "10"], (7, 2)),
 }
@@ -248,7 +255,7 @@ class Redisplay(unittest.TestCase):
         screen.write(part)
         self.assertEqual([screen.line(row) for row in (0, 4)], ["x2", "7"])
 
-    def test_a_window_scrolls_by_its_own_height_after_another_was_deleted(self):
+    def test_a_window_scrolls_by_its_own_height_before_that_is_drawn(self):
         part = self.draw(r"""(erase-buffer)
 (let ((i 1)) (while (< i 99) (insert (format "%d\n" i)) (setq i (1+ i))))
 (goto-char 1)
@@ -256,12 +263,13 @@ class Redisplay(unittest.TestCase):
   (sit-for 0)
   (delete-window above)
   (select-window below)
+  (enlarge-window 2)
   (scroll-up nil)
   (sit-for 0)
   (ding t))""", 24, 60)[0]
         screen = Screen(24, 60)
         screen.write(part)
-        self.assertEqual(screen.line(16), "5")  # two of the window's six lines stay in view
+        self.assertEqual(screen.line(14), "7")  # two of the window's eight lines stay in view
 
     def test_current_column_is_the_column_of_the_cursor(self):
         parts = self.draw(r"""(erase-buffer) (insert "a\303\251\346\227\245u\314\210\t\320\266\360\237\230\200 a\314\210|") (setq columns nil)

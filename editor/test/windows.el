@@ -354,6 +354,15 @@
                  (progn (save-window-excursion (select-window new) (goto-char 1))
                         (window-point new))))))
 
+(check "a restored window follows the specifiers that changed while it was deleted" 5
+       (on-frame 20
+         (let* ((new (split-window)) (saved (current-window-configuration)))
+           (delete-window new)
+           (add-spec-to-specifier left-margin-width 5)
+           (set-window-configuration saved)
+           (prog1 (window-left-margin-pixel-width new)
+             (remove-specifier left-margin-width)))))
+
 (check "on a smaller frame, a configuration restores the windows that fit, at least the selected one"
        '(t (vertical 4 5) 4)
        (on-frame 59

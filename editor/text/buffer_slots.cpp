@@ -276,6 +276,7 @@ static Lisp_Object kill_all_local_variables()
     invalidate_column_cache();
     kill_buffer_local_bindings(b);
     remove_buffer_specifications(to_lisp(b));
+    mark_changed_everywhere(change_kind::clip);
     mark_changed_everywhere(change_kind::modeline);
     return nil;
 }
