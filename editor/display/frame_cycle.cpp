@@ -81,13 +81,15 @@ bool device_matches_frame_spec(Lisp_Object frame, Lisp_Object device, Lisp_Objec
     return !is_symbol(spec) || !valid_console_type_p(spec) || type == spec;
 }
 
-// Call FUNCTION for the frames of all matching devices, until it returns true.
+// Call FUNCTION for the frames of all matching devices, until it returns true. Skip the frame of a stream console,
+// which nobody sees, unless it is START.
 template <class Function>
 static bool visit_frames(frame* start, Lisp_Object device_spec, Function function)
 {
     bool done = false;
     for_each_device([&](device* d) {
-        if (done || !device_matches_frame_spec(to_lisp(start), to_lisp(d), device_spec))
+        if (done || (d->ops == &stream_console_type && !is_stream_frame(start)) ||
+            !device_matches_frame_spec(to_lisp(start), to_lisp(d), device_spec))
             return;
         for (Lisp_Object f = d->frame_list; is_cons(f) && !done; f = cdr_of(f))
             done = function(as<frame>(car_of(f)));

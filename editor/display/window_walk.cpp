@@ -242,12 +242,14 @@ bool window_walk::visit(Lisp_Object window)
 {
     ::window* w = as<::window>(window);
     bool shows_object = w->shown_buffer == object;
-    bool excluded = w->is_minibuffer() || (w->dedicated_to != nil && !dedicated_too);
+    // Nobody sees the frame of a stream console, but it is the only one in batch mode.
+    bool unseen = is_stream_frame(frame_of(w)) && !noninteractive;
+    bool excluded = w->is_minibuffer() || (w->dedicated_to != nil && !dedicated_too) || unseen;
     switch (operation) {
     case window_walk_op::walk_get_buffer_window:
-        if (shows_object)
+        if (shows_object && !unseen)
             best = window;
-        return shows_object;
+        return best != nil;
     case window_walk_op::walk_get_lru:
         if (!excluded && (object == nil || is_full_width(w)) &&
             (best == nil || stamp(window) < stamp(best)))
