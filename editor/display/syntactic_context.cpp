@@ -46,6 +46,9 @@ static constinit syntax_scan_state state;
 // The state at the start of the current line, or where the scan began if that is later.
 static constinit syntax_scan_state line_start_state;
 
+// What was accessible when region_end was found. With more text, the region can be in a comment.
+static constinit int accessible_start, hidden_after_end;
+
 // The states at the starts of two earlier lines, because highlighting often returns to them. The first
 // is for the line nearer to the end of the text. Their region_start and region_end can be outdated.
 static constinit syntax_scan_state earlier_states[2];
@@ -175,7 +178,9 @@ static void note_line_start()
 
 static void prepare_syntax_scan(buffer* b, int position)
 {
-    if (state.buffer != b || position < state.region_start)
+    int hidden = b->text->end_char - b->zv_char;
+    if (state.buffer != b || position < state.region_start || b->begv_char < accessible_start ||
+        hidden < hidden_after_end)
         empty_states();
     for (;;) {
         bool new_start = !state.buffer;
@@ -189,6 +194,8 @@ static void prepare_syntax_scan(buffer* b, int position)
         if (state.region_end < state.region_start) {
             int end = expression_end(b, state.region_start);
             state.region_end = line_start_state.region_end = end;
+            accessible_start = b->begv_char;
+            hidden_after_end = hidden;
         }
         if (line_start_state.scanned_to != 0 && line_start_state.scanned_to <= position) {
             if (state.scanned_to > position)

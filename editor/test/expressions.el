@@ -92,8 +92,8 @@
          (mapcar '(lambda (args) (apply 'commented args))
                  '((1 1) (9 1) (1 3) (16 0) (15 -1) (9 -1) (2 -5) (17 -1)))))
 
-(check "the second character of a starter does not end the comment" '(t 9)
-       (in-code c-table "/*/ x */ y" (commented 1 1)))
+(check "the second character of a starter does not end the comment" '((t 9) (t 1))
+       (in-code c-table "/*/ x */ y" (list (commented 1 1) (commented 9 -1))))
 
 (check "a comment starter in a string does not count" '(t 11)
        (in-code c-table "(x \"/*\" y /* c */" (commented 18 -1)))

@@ -78,6 +78,12 @@
                    (progn (beginning-of-line) (forward-char 3) (insert "\""))
                    (progn (beginning-of-line) (insert ";"))))))
 
+(check "a comment stays one after a part of it was alone accessible" '("." "b" "b" "b" "b")
+       (in-code like-c "/* a\nb\nc\nd\ne */"
+         (mapcar '(lambda (step) (eval (car step)) (goto-char (nth 1 step)) (context-letter))
+                 '(((narrow-to-region 6 8) 7) ((widen) 7)
+                   ((narrow-to-region 1 6) 5) ((widen) 12) (nil 8)))))
+
 (check "ranges contain strings without quotes, but comments with delimiters"
        '(("bc" string 1) (";d\n" comment 0) ("e" string 0))
        (in-code like-lisp "(a \"bc\") ;d\n\"e\" f"

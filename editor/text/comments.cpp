@@ -103,6 +103,9 @@ int syntax_scanner::comment_start(int ender, int limit, int mask)
                                           entry(i + 1).comment_flags() & mask & ends_2));
         bool starts_definition =
             e.kind() == syntax_class::open && (i == limit || byte(i - 1) == '\n');
+        // This may be the /*/ at the start of a comment, not the end of an earlier one.
+        if (ends_comment && i > limit && starter_at(i - 1, ender).length == 2)
+            return comment_start_from_definition(ender);
         if (ends_comment || starts_definition)
             break;
     }
