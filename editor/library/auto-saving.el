@@ -107,7 +107,7 @@ Names of programs' buffers begin with a star or a blank. All others are the user
     (when (and (member old own-auto-save-files) (file-exists-p old))
       (condition-case nil
           (progn (rename-file old buffer-auto-save-file-name t)
-                 (push buffer-auto-save-file-name own-auto-save-files))
+                 (setcar (member old own-auto-save-files) buffer-auto-save-file-name))
         (file-error                     ; the disk may be full
          (setq buffer-auto-save-file-name old)))
       (list-auto-save-files))))

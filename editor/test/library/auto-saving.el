@@ -216,6 +216,21 @@
                     (own-list)))
                  (list rename-file (lambda (old new ok) (signal 'file-error (list "No space" new)))))))
 
+(check "a buffer that gets another file leaves its old auto-save file to others"
+       "newer saved\n"
+       (after-crash
+        (delete-file "#f#")
+        (find-file "f")
+        (insert "new ")
+        (do-auto-save t)
+        (set-visited-file-name "g")
+        (find-file "f")
+        (insert "newer ")
+        (do-auto-save t)
+        (set-buffer "g")
+        (save-buffer)
+        (file-text "#f#")))
+
 (check "a lost text on a disk that is not mounted is offered later" "typed\n"
        (after-crash
         (make-directory "own")
