@@ -88,8 +88,20 @@ With QUERY, ask about each match. FROM is a regular expression if REGEXP, and on
     count))
 
 (defun search-forward-for-name (&rest arguments)
-  "Call `re-search-forward' with ARGUMENTS, with names such as `max_length' as single words."
-  (call-with-names-as-words (lambda () (apply 're-search-forward arguments))))
+  "Call `re-search-forward' with ARGUMENTS, with names such as `max_length' as single words.
+Ignore matches that are the letter of an escape, such as \\n."
+  (call-with-names-as-words
+   (lambda ()
+     (let (found)
+       (while (and (setq found (apply 're-search-forward arguments)) (escaped-letter-matched-p)))
+       found))))
+
+(defun escaped-letter-matched-p ()
+  "Return t if the last match is a single character that a backslash makes special, like the n of \\n."
+  (and (= (- (match-end 0) (match-beginning 0)) 1)
+       (save-excursion
+         (goto-char (match-beginning 0))
+         (/= (% (skip-chars-backward "\\\\") 2) 0))))
 
 (defun replace-next-match (search pattern start &optional after-match)
   "Call the function SEARCH for PATTERN after START. Return the match data, or nil if there is no match.

@@ -132,6 +132,7 @@
        ("|get, get_all my-get" (replace-string "get" "put" t) "put, get_all my-put|")
        ("|my-get 'get" (replace-string "get" "put" t) "my-get 'put|" lisp-mode)
        ("|don't on on's" (replace-string "on" "x" t) "don't x| on's" text-mode)
+       ("|n '\\n' \\\\n \\" (replace-string "n" "max" t) "max '\\n' \\\\max| \\" c-mode)
        ("|a a a" (let ((after-change-functions
                         (list (lambda (start end length) (save-excursion (goto-char (point-max)) (insert "+"))))))
                    (replace-string "a" "bc"))
