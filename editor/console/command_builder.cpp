@@ -446,13 +446,17 @@ static Lisp_Object read_key_sequence(Lisp_Object prompt, Lisp_Object continue_ec
     Lisp_Object event = make_event();
     gc_protect guard(event, prompt);
     quit_check();
-    if (continue_echo == nil)
+    command_builder* builder = as<command_builder>(selected_console_or_null()->command_builder);
+    if (continue_echo == nil) {
         reset_command_builder(selected_console_or_null(), true);
+    } else if (prompt == nil && current_command_keys.head != nil) {
+        echo_current_keys_again(builder);
+        echo_keys_after_pause(builder);
+    }
     int depth = binding_depth();
     bind_dynamically(symbols.inhibit_quit, t);
     if (dont_downcase_last != nil)
         bind_dynamically(symbols.retry_unshifted, nil);
-    command_builder* builder;
     for (;;) {
         next_event(event, prompt);
         prompt = nil;

@@ -213,7 +213,7 @@ After digits, \\[universal-argument] ends the argument, so that the next key may
 FACTOR, DIGITS and NEGATIVE are what was typed so far. The next command reads the first key that is no part of it."
   (let (keys more)
     (while (progn
-             (setq keys (read-keys-typed-here nil)
+             (setq keys (events-typed-here (lambda () (read-key-sequence nil t)))
                    more (and (eq (event-type (aref keys 0)) 'key-press)
                              (key-part-of-argument (aref keys 0) digits negative)))
              (cond ((memq more '(nil end)) nil)

@@ -79,10 +79,12 @@ Read the rest of the letter, so that it is not inserted."
     (if (integerp key) (typed-letter key))))
 
 (defun read-letter (prompt)
-  "Show PROMPT and return the letter that is typed, as a string."
+  "Show PROMPT and return the letter that is typed, as a string. Quit if it is C-g."
   (message "%s" prompt)
-  (prog1 (let ((cursor-in-echo-area t)) (typed-letter (read-char)))
-    (clear-message)))
+  (let ((letter (let ((cursor-in-echo-area t)) (typed-letter (read-char)))))
+    (clear-message)
+    (if (equal letter "\C-g") (signal 'quit nil))
+    letter))
 
 ;; ---- Columns
 

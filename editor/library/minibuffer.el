@@ -292,7 +292,8 @@ If they are for another window, for example on another terminal, quit, and let t
 
 (defun next-event-typed-here ()
   "Return the user's next event. Quit if it is for another window."
-  (aref (events-typed-here (lambda () (vector (copy-event (next-command-event))))) 0))
+  (prog1 (aref (events-typed-here (lambda () (vector (copy-event (next-command-event))))) 0)
+    (clear-message 'command)))          ; such as "C-q -", which is shown after a pause
 
 (defun read-keys-typed-here (prompt)
   "Return the keys that the user types after PROMPT, like `read-key-sequence'. Quit if they are for another window."
@@ -307,7 +308,7 @@ If they are for another window, for example on another terminal, quit, and let t
 
 (defun y-or-n-p (question)
   "Ask QUESTION; return t for the key y or SPC, nil for n or DEL."
-  (if (noninteractive)
+  (if (answers-are-lines-p)
       (yes-or-no-p question)
     (show-selected-frame)
     (let ((prompt question)

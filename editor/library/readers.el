@@ -11,10 +11,14 @@
 (defvar expression-history nil "Lisp expressions that were entered.")
 (defvar yes-or-no-history nil "Answers to `yes-or-no-p'.")
 
+(defun answers-are-lines-p ()
+  "Say whether questions are answered by standard input. A keyboard macro answers its questions itself."
+  (and (noninteractive) (null executing-kbd-macro)))
+
 (defun read-from-minibuffer (prompt &optional initial keymap read history)
   "Show PROMPT and return the line that the user enters. With READ, return the Lisp object that `read' makes of it.
 The user edits the text INITIAL with the keys of KEYMAP. HISTORY is the variable with earlier lines."
-  (let ((line (if (noninteractive)
+  (let ((line (if (answers-are-lines-p)
                   (read-batch-line prompt)
                 (read-in-minibuffer-window prompt initial keymap history))))
     (if read (car (read-from-string line)) line)))

@@ -196,3 +196,10 @@
        (list (substitute-command-keys "\\[kill-ring-save] \\[kill-word] \\[beginning-of-buffer]")
              (key-binding [(control insert)])
              (progn (global-unset-key [(control insert)]) (key-binding [(control insert)]))))
+
+(check "keyboard macros answer their questions, also in batch mode" "two one!"
+       (save-excursion
+         (switch-to-buffer "macro")
+         (insert "one one")
+         (execute-kbd-macro "\C-a\e%one\rtwo\ryn\exend-of-line\r!")
+         (prog1 (buffer-string) (kill-buffer "macro"))))
