@@ -36,8 +36,9 @@ class backtrace_printer {
     {
         bool open = false;
         for (int i = last - 1; i >= depth; --i) {
-            const binding_stack_entry& entry = binding_stack[i];
-            bool is_binding = entry.symbol != nil;
+            // Copied, since printing may run Lisp code, which may move the stack.
+            Lisp_Object symbol = binding_stack[i].symbol;
+            bool is_binding = symbol != nil;
             if (open && !is_binding) {
                 print_c_text(")\n", stream);
                 open = false;
@@ -48,7 +49,7 @@ class backtrace_printer {
             }
             print_c_text(open ? " " : "  # bind (", stream);
             open = true;
-            prin1(entry.symbol, stream);
+            prin1(symbol, stream);
         }
         if (open)
             print_c_text(")\n", stream);

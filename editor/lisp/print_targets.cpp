@@ -256,13 +256,14 @@ static Lisp_Object open_termscript(Lisp_Object file)
 
 void prepare_temp_output_buffer(const char* name)
 {
-    Lisp_Object previous = buffer_to_lisp(current_buffer_record);
     Lisp_Object target = get_buffer_create(string_from_zstring(name));
-    gc_protect guard(previous, target);
+    gc_protect guard(target);
+    int depth = binding_depth();
+    push_unwind_handler(set_buffer_if_live, current_buffer());
     set_buffer(target);
     current_buffer_record->read_only = nil;
     erase_buffer(nil);
-    set_buffer(previous);
+    unwind_to_depth(depth);
     bind_dynamically(symbols.standard_output, target);
 }
 

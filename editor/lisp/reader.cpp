@@ -236,7 +236,8 @@ static int read_escape_char(Lisp_Object source)
 
 static bool ends_token(int c)
 {
-    return c <= ' ' || std::strchr("\"#'();[]", c);
+    // A function may return characters above 255, of which strchr() would only see the low byte.
+    return c <= ' ' || (c < 256 && std::strchr("\"#'();[]", c));
 }
 
 // FIRST is a character already read, or -1. Returns whether there was a backslash.

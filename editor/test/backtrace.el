@@ -54,3 +54,17 @@
                                 'old))
                        (marked))))
          (list value reason star)))
+
+(check-t "a stream function may bind more variables than ever before while bindings are printed"
+         (let* ((text "") (depth 200) vectors (max-specpdl-size 100000) (max-lisp-eval-depth 100000)
+                (nest '(lambda (n a b c d) (if (> n 0) (funcall nest (1- n) 1 2 3 4))))
+                (grow '(lambda ()
+                         (funcall nest (setq depth (* 2 depth)) 1 2 3 4)
+                         ;; Use the memory where the binding stack was.
+                         (setq vectors (cons (make-vector 1000 7) vectors))))
+                (write '(lambda (c)
+                          (setq text (concat text (char-to-string c)))
+                          (if (and (eq c ?#) (< depth 1600)) (funcall grow)))))
+           (funcall grow)
+           (let ((first 1)) (backtrace write t))
+           (string-match "^  # bind (first)$" text)))

@@ -56,6 +56,14 @@
                '((error "Foo" 1 "x") (wrong-type-argument listp 5)
                  (file-error "Opening" "no such file" "f") (no-such-error a))))
 
+(check "characters above 255 from a source function end no symbol"
+       '(a 2)
+       (let* ((input (list ?\( ?a ?\  290 ?b ?\))) (reads 0)
+              (object (read '(lambda (&optional again)
+                               (if (> (setq reads (1+ reads)) 100) (signal 'error '("endless")))
+                               (if again (setq input (cons again input))
+                                 (prog1 (car input) (setq input (cdr input))))))))
+         (list (car object) (length object))))
 (check "a source function may itself read other objects"
        '(hello "a text" 12 (a b))
        (mapcar '(lambda (text)
@@ -154,3 +162,10 @@
          (error "format specifier %d doesn't match argument type"))
        (mapcar '(lambda (form) (condition-case e (eval form) (error e)))
                '((format "%d %d" 1) (format "%") (format "%y" 1) (format "%d" "x"))))
+(check-t "if a temporary buffer cannot be emptied, the same buffer stays current"
+         (let ((here (current-buffer)))
+           (in-text "old"
+             (let ((before-change-functions '((lambda (from to) (signal 'error nil)))))
+               (set-buffer here)
+               (condition-case nil (with-output-to-temp-buffer "in-text" nil) (error nil))
+               (eq here (current-buffer))))))
