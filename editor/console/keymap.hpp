@@ -34,9 +34,6 @@ extern Lisp_Object meta_prefix_char, mouse_grabbed_buffer, overriding_local_map;
 
 Lisp_Object make_sparse_keymap(Lisp_Object name);
 bool is_keymap(Lisp_Object object); // is one, or the name of one
-// Returns the keymap that OBJECT is or names; with AUTOLOAD, loads its file if necessary. If there is none, returns
-// nil or, with ERROR, signals an error.
-Lisp_Object coerce_to_keymap(Lisp_Object object, bool error, bool autoload);
 Lisp_Object define_key(Lisp_Object keymap, Lisp_Object keys, Lisp_Object definition);
 Lisp_Object keymap_prompt(Lisp_Object keymap, Lisp_Object use_inherited);
 

@@ -52,6 +52,9 @@ struct block_counts {
 block_counts sweep_event_records();
 bool is_event(Lisp_Object x);
 Lisp_Object keymapp(Lisp_Object x);
+// Returns the keymap that OBJECT is or names; with AUTOLOAD, loads its file if necessary. If there is none, returns
+// nil or, with ERROR, signals an error.
+Lisp_Object coerce_to_keymap(Lisp_Object object, bool error, bool autoload);
 bool event_is_dead(Lisp_Object event);
 extern Lisp_Object minibuffer_buffer, echo_area_buffer;
 extern int command_loop_level;          // recursive edits in progress

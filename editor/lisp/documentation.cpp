@@ -13,6 +13,7 @@
 #include "core/lists.hpp"
 #include "core/property_lists.hpp"
 #include "core/pure_space.hpp"
+#include "core/quit.hpp"
 #include "core/services.hpp"
 #include "core/symbols.hpp"
 #include "core/variables.hpp"
@@ -200,6 +201,7 @@ static Lisp_Object raw_documentation(Lisp_Object object)
             if (kind == symbols.lambda || kind == symbols.autoload)
                 return list_documentation(function);
             if (kind == symbols.macro) {
+                quit_check(); // a macro may lead back to itself
                 object = cdr_of(function);
                 continue;
             }
@@ -389,9 +391,9 @@ static string bindings_of(Lisp_Object keymap)
     gc_protect guard(keymap);
     push_unwind_handler(set_buffer_if_live, current_buffer());
     set_buffer(print_scratch_buffer);
+    call_lisp_0(symbols.erase_buffer); // an earlier description may have been interrupted
     call_lisp_1(symbols.describe_bindings_internal, keymap);
     string text = text_of_string(call_lisp_0(symbols.buffer_substring));
-    call_lisp_0(symbols.erase_buffer);
     unwind_to_depth(depth);
     return text;
 }
@@ -424,8 +426,7 @@ static Lisp_Object substitute_command_keys(Lisp_Object x)
             size_t end = std::min(text.find_first_of("}>", i + 2), text.size());
             string name = text.substr(i + 2, end - i - 2);
             Lisp_Object map = symbol_current_value(intern_zstring(name.c_str()));
-            if (map == unbound_marker || map == nil || !is_keymap(map))
-                map = nil;
+            map = map == unbound_marker ? nil : coerce_to_keymap(map, false, true);
             if (map == nil)
                 result += "\nUses keymap \"" + name + "\", which is not currently defined.\n";
             else if (kind == '{')

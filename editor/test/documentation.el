@@ -44,3 +44,11 @@
                (eq (substitute-command-keys plain) plain)
                (condition-case error (substitute-command-keys 5) (error error))
                (substitute-command-keys nil))))
+(check "nothing of a description that was broken off is in the next one"
+       '((error) t)
+       (let ((whole (substitute-command-keys "\\{some-map}")))
+         (list (condition-case error
+                   (let ((after-change-functions '((lambda (from to old) (signal 'error nil)))))
+                     (substitute-command-keys "\\{some-map}"))
+                 (error error))
+               (equal whole (substitute-command-keys "\\{some-map}")))))
