@@ -286,8 +286,6 @@ Lisp_Object find_or_make_console(Lisp_Object name, Lisp_Object type, Lisp_Object
     if (ops->console_open_op)
         ops->console_open_op(c, props);
     console_list_value = nconc_two(console_list_value, list_of_one(console));
-    if (ops->console_wants_input_op(c))
-        watch_console_input(c);
     return console;
 }
 

@@ -4,6 +4,7 @@
 
 #include "console/console_parts.hpp"
 #include "console/device_modes.hpp"
+#include "console/event_source.hpp"
 #include "console/start_up_steps.hpp"
 #include "console/stream_console.hpp"
 #include "console/tty_console.hpp"
@@ -493,6 +494,8 @@ Lisp_Object make_device(Lisp_Object type, Lisp_Object connection, Lisp_Object pr
     Lisp_Object name = plist_lookup(&props, shared.name, false, errb_mode::signal);
     if (name == unbound_marker)
         name = nil;
+    if (name != nil)
+        check_string(name);
     Lisp_Object console = nil;
     gc_protect guard(device, console, name, connection, props);
 
@@ -504,6 +507,8 @@ Lisp_Object make_device(Lisp_Object type, Lisp_Object connection, Lisp_Object pr
         props);
     push_unwind_handler(remove_console_without_devices, console);
     ::console* c = as<::console>(console);
+    if (ops->console_wants_input_op(c))
+        watch_console_input(c);
     ::device* d = allocate_device_record(console);
     device = to_lisp(d);
     d->name = name;

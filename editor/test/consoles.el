@@ -98,3 +98,8 @@
                    (progn (setq device (find-device other-terminal))
                           (device-matches-specifier-tag-set-p device '(plain))))
            (delete-device device))))
+
+(check "a terminal whose keys can't be read is not kept"
+       '((error "Can't add consoles in -batch mode") (error "Can't add consoles in -batch mode"))
+       (let ((try '(lambda () (condition-case e (make-device 'tty other-terminal '(terminal-type "vt100")) (error e)))))
+         (list (funcall try) (funcall try))))
