@@ -70,10 +70,11 @@ Lisp_Object queue_misc_user_event(Lisp_Object channel, Lisp_Object function, Lis
 
 // (enqueue-eval-event FUNCTION OBJECT)
 // Queue an event that, when handled, calls FUNCTION with OBJECT.
-// Return the event.
+// Return a copy of the event.
 static Lisp_Object enqueue_eval_event(Lisp_Object function, Lisp_Object object)
 {
-    return queue_event(event_type_code::eval, nil, function, object);
+    // A copy, because Lisp code may reuse the event, and that would damage the queue.
+    return copy_event(queue_event(event_type_code::eval, nil, function, object));
 }
 
 // ---- Pending input

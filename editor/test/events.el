@@ -91,6 +91,12 @@
         (open-dribble-file nil)
         (nth 8 (file-attributes "typed"))))
 
+(check "Lisp code can reuse the event that it has queued"
+       '(1 2)
+       (let ((event (enqueue-eval-event 'ignore 1)))
+         (enqueue-eval-event 'ignore 2)
+         (list (event-object (next-event event)) (event-object (next-event event)))))
+
 (check "the record of an event that Lisp code has deallocated is not reused"
        '((error "this event is already deallocated!") ignore)
        (let ((event (make-event)) queued)

@@ -158,9 +158,12 @@ Lisp_Object set_buffer(Lisp_Object object)
 
 // ---- Creating buffers
 
+// Has no quit check: C-g would leave a buffer that is only in some of the lists, and has no markers.
 static void append_to_list(Lisp_Object* list, Lisp_Object entry)
 {
-    *list = nconc_two(*list, list_of_one(entry));
+    while (is_cons(*list))
+        list = &cdr_of(*list);
+    *list = list_of_one(entry);
 }
 
 static Lisp_Object install_new_buffer(buffer* b, Lisp_Object name)
