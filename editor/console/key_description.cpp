@@ -157,7 +157,8 @@ static Lisp_Object text_char_description(Lisp_Object character)
         std::snprintf(text, sizeof text, "^%c", code + 64);
     else if (code < 32 || code >= 128)
         std::snprintf(text, sizeof text, "\\%03o", code);
-    return string_from_bytes(text, code ? int(std::strlen(text)) : 1 + (text[0] != 0));
+    return string_from_bytes(
+        text, std::max(int(std::strlen(text)), 1)); // character 0 may stand for itself
 }
 
 // ---- Walking keymaps

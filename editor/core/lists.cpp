@@ -501,9 +501,9 @@ Lisp_Object substring(Lisp_Object string, Lisp_Object from, Lisp_Object to)
 // SEQUENCE.
 Lisp_Object subseq(Lisp_Object sequence, Lisp_Object start, Lisp_Object end)
 {
-    if (is_string(sequence))
-        return substring(sequence, start, end);
     while (!is_list(sequence) && !is_vector(sequence) && !is_bit_vector(sequence)) {
+        if (is_string(sequence))
+            return substring(sequence, start, end);
         reject_compiled_function_sequence("subseq", sequence);
         sequence = signal_wrong_type_continuable(predicates.sequencep, sequence);
     }

@@ -404,8 +404,12 @@ This is true for constants, variables, and calls whose arguments are all constan
                    (and interactive (list (byte-compile-interactive (nth 1 interactive))))))))
 
 (defun byte-compile-interactive (specification)
-  "Return SPECIFICATION, the argument of an `interactive' form, compiled if it is a form."
-  (if (stringp specification) specification (byte-compile-as-form (list specification))))
+  "Return SPECIFICATION, the argument of an `interactive' form, compiled if it is a form.
+A call of `list' stays, since `call-interactively' looks there for places such as (point)."
+  (cond ((stringp specification) specification)
+        ((eq (car-safe specification) 'list)
+         (cons 'list (mapcar (lambda (form) (byte-compile-as-form (list form))) (cdr specification))))
+        (t (byte-compile-as-form (list specification)))))
 
 (defun byte-compile-interactive-form (form unused)
   "Write code for an `interactive' form, whose value is nil. `byte-compile-lambda' handles its argument."

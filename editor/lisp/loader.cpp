@@ -270,7 +270,8 @@ static void record_load_history(Lisp_Object source_name, bool replacing)
             continue;
         }
         for (Lisp_Object tail = current_load_list; is_cons(tail); tail = cdr_of(tail))
-            if (memq_unchecked(car_of(tail), entry) == nil)
+            // A string is the name of the source, not a definition.
+            if (!is_string(car_of(tail)) && memq_unchecked(car_of(tail), entry) == nil)
                 cdr_of(entry) = cons(car_of(tail), cdr_of(entry));
         link = &cdr_of(*link);
     }
