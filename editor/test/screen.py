@@ -15,6 +15,7 @@ import unicodedata
 from collection import wait_until
 
 ESCAPE = re.compile(rb"\x1b\[([?>]?)([0-9;]*)([A-Za-z])|\x1b([=>])|\x1b\(([0B])")
+BEGUN_ESCAPE = re.compile(rb"\x1b(\[[?>]?[0-9;]*)?(?=\x1b)")
 LETTER = re.compile(rb"[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}")
 PART_OF_LETTER = re.compile(rb"[\xc2-\xf4][\x80-\xbf]{0,2}\Z")
 
@@ -28,6 +29,7 @@ class Screen:
         self.modes = set()
         self.bells = self.wrapped = 0
         self.rest = b""
+        self.misses_output = False  # if set, escape sequences can break off
 
     def clear(self):
         self.cells = [[(" ", frozenset())] * self.columns for _ in range(self.rows)]
@@ -40,6 +42,9 @@ class Screen:
         while at < len(data):
             if data[at] == 0x1b:
                 escape = ESCAPE.match(data, at)
+                if not escape and self.misses_output and (begun := BEGUN_ESCAPE.match(data, at)):
+                    at = begun.end()
+                    continue
                 if not escape:
                     if len(data) - at > 20:
                         raise ValueError(f"unknown escape {data[at:at + 20]!r}")

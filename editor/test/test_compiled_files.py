@@ -48,9 +48,6 @@ REPORT = r'''
 
 
 class CompiledFiles(FolderTest):
-    def write(self, name, text):
-        return super().write(name, text.encode("latin-1"))
-
     def compile(self, *paths, before=""):
         driver = os.path.join(LIBRARY, "compile-library.el")
         if before:

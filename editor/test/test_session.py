@@ -358,6 +358,7 @@ class Session(SessionTest):
     def test_a_terminal_that_accepts_no_output_does_not_block_others(self):
         self.start()
         other = self.open_terminal()
+        other.screen.misses_output = True
         self.type("M-: (insert (make-string 1500 ?x)) RET", "xxx\n")
         self.type("M-: (let ((n 0)) (while (< n 100) (mapc 'redraw-frame (frame-list)) (sit-for 0) (setq n (1+ n)))) RET", "\nnil")
         self.type("M-< one", "onexxx")

@@ -344,6 +344,7 @@
 (check "a deleted file gets its old permissions when it is saved again"
        '("-rw-------" "-rw-r--r--")
        (in-visited-file "secret"
+         (set-default-file-modes 493) ; rwxr-xr-x, whatever this user's default is
          (set-file-modes "f" 384)
          (revert-buffer t t)
          (delete-file "f")
