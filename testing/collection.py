@@ -14,6 +14,8 @@ BIN = os.environ.get("COLLECTION_BIN") or os.path.join(
 # Keep this below CTest's own limit. To see failures sooner, set PATIENCE=5 in the environment.
 PATIENCE = int(os.environ.get("PATIENCE", 120))
 
+os.umask(0o022)  # some tests run programs as another user
+
 # Tests run programs in temporary folders, which some machines allow only in home directories. Screens would cut the
 # longer paths that TMPDIR can have.
 tempfile.tempdir = next((folder for folder in ("/tmp", "/var/tmp") if not os.statvfs(folder).f_flag & os.ST_NOEXEC),

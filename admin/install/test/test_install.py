@@ -87,7 +87,7 @@ class Install(FolderTest):
 
     def test_a_file_in_a_read_only_directory_is_overwritten(self):
         os.chmod(self.folder, 0o755)
-        shutil.copy(program("install"), self.path("install"))
+        os.chmod(shutil.copy(program("install"), self.path("install")), 0o755)
         os.mkdir(self.path("closed"))
         self.write("closed/file", "a longer old text")
         user = {}
