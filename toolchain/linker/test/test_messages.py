@@ -1,4 +1,5 @@
 import os
+import shutil
 import signal
 import struct
 import subprocess
@@ -169,8 +170,10 @@ class Messages(Project):
         self.write("program", "o\0d")
         os.chmod(self.path("program"), 0o444)
         os.chmod(self.folder, 0o777)
+        # A copy, because other users may have no access to the build folder.
+        os.chmod(shutil.copy(program("tether"), self.folder), 0o755)
         options = {"user": 65534, "group": 65534, "extra_groups": []} if os.geteuid() == 0 else {}
-        result = run("tether", "a.o", "-o", "program", cwd=self.folder, **options)
+        result = run(self.path("tether"), "a.o", "-o", "program", cwd=self.folder, **options)
         self.assertIn(b": cannot open output file program: Permission denied\n", result.stderr)
         self.assertEqual((result.returncode, self.read("program")), (1, b"o\0d"))
 
