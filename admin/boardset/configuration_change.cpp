@@ -36,7 +36,7 @@ configuration_change::configuration_change(const char* operation)
     if (!is_alone)
         return;
     // Use a handler. With SIG_IGN, the programs started here would ignore the signals too.
-    struct sigaction action {};
+    struct sigaction action{};
     action.sa_handler = [](int signal) { pending_signal = signal; };
     action.sa_flags = SA_RESTART;
     for (size_t i = 0; i < std::size(ending_signals); ++i) {

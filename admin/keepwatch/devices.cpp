@@ -37,9 +37,7 @@ static void enter_device(const std::string& path, const struct stat& status)
     const bool is_block = S_ISBLK(status.st_mode);
     const std::uint32_t device = kernel_device(status.st_rdev);
     with_memory(
-        [&] {
-            (is_block ? BDevtp : Devtp).entries.push_back({device, status.st_ino, path});
-        },
+        [&] { (is_block ? BDevtp : Devtp).entries.push_back({device, status.st_ino, path}); },
         is_block ? "no space for block device\n" : "no space for character device\n");
     if (!is_block && HaveCloneMaj && kernel::major_of(device) == CloneMaj)
         with_memory([] { Clone.insert(Clone.begin(), Devtp.entries.size() - 1); },

@@ -76,7 +76,7 @@ void open_memory()
 void build_Nl()
 {
     for (const auto& row : Drive_Nl) {
-        struct nlist entry {};
+        struct nlist entry{};
         entry.n_name = const_cast<char*>(row.symbol);
         entry.n_value = kernel_image::symbol(row.symbol);
         Nl.push_back(entry);
@@ -350,11 +350,9 @@ void gather_proc_info()
 void alloc_lproc(int pid, int pgrp, int ppid, uid_t uid, const char* command, unsigned short state,
                  unsigned short flags)
 {
-    with_memory(
-        [&] {
-            Lproc.push_back({command, flags, state, pid, pgrp, ppid, uid, {}});
-        },
-        "no realloc space for %d local proc structures\n", static_cast<int>(Lproc.size() + 128));
+    with_memory([&] { Lproc.push_back({command, flags, state, pid, pgrp, ppid, uid, {}}); },
+                "no realloc space for %d local proc structures\n",
+                static_cast<int>(Lproc.size() + 128));
     Lp = &Lproc.back();
 }
 

@@ -84,11 +84,8 @@ bool enter_file(const std::string& path, const std::string& mount_table_path)
     }
     const std::uint32_t device = kernel_device(status.st_dev);
     if (const int process = process_of_path(path, device)) {
-        with_memory(
-            [&] {
-                Procfsid.push_back({process, false});
-            },
-            "no space for proc ID: %s\n", path.c_str());
+        with_memory([&] { Procfsid.push_back({process, false}); }, "no space for proc ID: %s\n",
+                    path.c_str());
         return true;
     }
     const mount_point* part = S_ISDIR(status.st_mode) ? part_on(mount_table_path) : nullptr;

@@ -61,7 +61,7 @@ int signal_event_pipe_read_end()
 
 // ---- What is watched
 
-static int change_masks(int descriptor, fd_set input_descriptor_masks::*mask, bool watched)
+static int change_masks(int descriptor, fd_set input_descriptor_masks::* mask, bool watched)
 {
     lisp_assert(descriptor >= 0);
     if (descriptor >= MAXDESC)

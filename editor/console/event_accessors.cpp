@@ -357,7 +357,7 @@ Lisp_Object event_glyph_extent(Lisp_Object event)
     return found.over && is<extent>(found.extent) ? found.extent : nil;
 }
 
-static Lisp_Object position_in_glyph(Lisp_Object event, int pixel_location::*coordinate)
+static Lisp_Object position_in_glyph(Lisp_Object event, int pixel_location::* coordinate)
 {
     pixel_location found = event_locate_in_frame(event);
     return found.over && is<extent>(found.extent) ? box_int(found.*coordinate) : nil;

@@ -72,7 +72,7 @@ int schedule_timeout(int64_t milliseconds, int64_t resignal_milliseconds, Lisp_O
 }
 
 // Removes the timeout whose FIELD is ID from its list. Returns it, or nil if there is none.
-static Lisp_Object take_timeout(int32_t pending_timeout::*field, int id, bool async)
+static Lisp_Object take_timeout(int32_t pending_timeout::* field, int id, bool async)
 {
     for (Lisp_Object* link = async ? &async_timeout_list : &timeout_list; *link != nil;
          link = &cdr_of(*link)) {

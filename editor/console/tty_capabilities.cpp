@@ -15,7 +15,7 @@
 
 struct capability_string {
     const char* name;
-    char* tty_capabilities::*place;
+    char* tty_capabilities::* place;
 };
 
 constexpr capability_string capability_strings[] = {

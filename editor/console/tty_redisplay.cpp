@@ -49,7 +49,8 @@ static bool is_color(Lisp_Object x)
     return is<color_instance>(x) && x != null_color_instance;
 }
 
-static void select_color(const console* c, Lisp_Object color, Lisp_Object tty_color_strings::*which)
+static void select_color(const console* c, Lisp_Object color,
+                         Lisp_Object tty_color_strings::* which)
 {
     if (!is_color(color))
         return;

@@ -79,8 +79,7 @@ static double computed(const char* name, Call call, double first, const double* 
 
 template <double (*function)(double)> static double applied(const char* name, double x)
 {
-    return computed(
-        name, [x] { return function(x); }, x);
+    return computed(name, [x] { return function(x); }, x);
 }
 
 static double acos_of(double x)
@@ -196,8 +195,7 @@ static Lisp_Object atan(Lisp_Object y, Lisp_Object x)
     if (x == nil)
         return real_function<atan_of>(y);
     double first = number_to_double(y), second = number_to_double(x);
-    return box_float(computed(
-        "atan2", [=] { return std::atan2(first, second); }, first, &second));
+    return box_float(computed("atan2", [=] { return std::atan2(first, second); }, first, &second));
 }
 
 static Lisp_Object integer_power(int x, int y)
@@ -219,8 +217,7 @@ static Lisp_Object expt(Lisp_Object x, Lisp_Object y)
     if (is_integer(x) && is_integer(y))
         return integer_power(unbox_int(x), unbox_int(y));
     double base = number_to_double(x), exponent = number_to_double(y);
-    return box_float(computed(
-        "pow", [=] { return std::pow(base, exponent); }, base, &exponent));
+    return box_float(computed("pow", [=] { return std::pow(base, exponent); }, base, &exponent));
 }
 
 // (log NUMBER &optional BASE)
@@ -229,8 +226,7 @@ static Lisp_Object log(Lisp_Object number, Lisp_Object base)
 {
     double x = number_to_double(number);
     if (base == nil)
-        return box_float(computed(
-            "log", [x] { return std::log(x); }, x));
+        return box_float(computed("log", [x] { return std::log(x); }, x));
     double b = number_to_double(base);
     return box_float(computed(
         "log", [=] { return b == 10.0 ? std::log10(x) : std::log(x) / std::log(b); }, x, &b));

@@ -743,13 +743,11 @@ static void keep(Lisp_Object) {}
 
 Lisp_Object delq_unchecked(Lisp_Object element, Lisp_Object list)
 {
-    return delete_unchecked(
-        list, [element](Lisp_Object x) { return x == element; }, keep);
+    return delete_unchecked(list, [element](Lisp_Object x) { return x == element; }, keep);
 }
 Lisp_Object delq_releasing_conses(Lisp_Object element, Lisp_Object list)
 {
-    return delete_unchecked(
-        list, [element](Lisp_Object x) { return x == element; }, release_cons);
+    return delete_unchecked(list, [element](Lisp_Object x) { return x == element; }, release_cons);
 }
 Lisp_Object remassq_unchecked(Lisp_Object key, Lisp_Object alist)
 {

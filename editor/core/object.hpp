@@ -128,8 +128,8 @@ struct record_type_pair {
     int type_index = -1;
 
     constexpr record_type_pair(record_type methods)
-        : type(methods), marked{.finalize_method = marked_twin_sentinel,
-                                .is_basic = methods.is_basic}
+        : type(methods),
+          marked{.finalize_method = marked_twin_sentinel, .is_basic = methods.is_basic}
     {
         type.type_index_cell = &type_index;
     }

@@ -8,7 +8,7 @@
 
 constexpr struct {
     const char* name;
-    long mapping_counters::*counter;
+    long mapping_counters::* counter;
 } reported_counters[] = {
     {"mmap-times-mapped", &mapping_counters::times_mapped},
     {"mmap-pages-mapped", &mapping_counters::pages_mapped},

@@ -261,7 +261,7 @@ static Lisp_Object font_instance_name(Lisp_Object x)
     return font_argument(x)->instance_name;
 }
 
-template <uint16_t font_instance::*size> static Lisp_Object font_size(Lisp_Object x)
+template <uint16_t font_instance::* size> static Lisp_Object font_size(Lisp_Object x)
 {
     return box_int(font_argument(x)->*size);
 }

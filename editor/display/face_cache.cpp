@@ -12,7 +12,7 @@
 #include <algorithm>
 
 // The values of the properties that are not boolean, in the order of face_property.
-constexpr Lisp_Object face_cache_element::*value_places[] = {
+constexpr Lisp_Object face_cache_element::* value_places[] = {
     &face_cache_element::fg_color, &face_cache_element::bg_color, &face_cache_element::font_inst,
     &face_cache_element::display_table_instance, &face_cache_element::bg_pixmap_instance};
 

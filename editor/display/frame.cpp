@@ -635,7 +635,7 @@ static Lisp_Object last_nonminibuf_frame(Lisp_Object console)
                                                                   : c->last_nonminibuf_frame;
 }
 
-template <Lisp_Object frame::*field> static Lisp_Object frame_field(Lisp_Object frame)
+template <Lisp_Object frame::* field> static Lisp_Object frame_field(Lisp_Object frame)
 {
     return resolve_frame_arg(frame)->*field;
 }

@@ -278,7 +278,7 @@ static Lisp_Object set_frame_size(Lisp_Object frame, Lisp_Object columns, Lisp_O
     return to_lisp(f);
 }
 
-template <int32_t frame::*field> static Lisp_Object frame_number(Lisp_Object frame)
+template <int32_t frame::* field> static Lisp_Object frame_number(Lisp_Object frame)
 {
     return box_int(resolve_frame_arg(frame)->*field);
 }

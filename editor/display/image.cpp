@@ -392,12 +392,12 @@ static Lisp_Object image_instance_string(Lisp_Object x)
     return i->instance_type == image_type::text ? i->text.text_string : nil;
 }
 
-template <Lisp_Object image_pixmap::*field> static Lisp_Object pixmap_field(Lisp_Object x)
+template <Lisp_Object image_pixmap::* field> static Lisp_Object pixmap_field(Lisp_Object x)
 {
     const image_instance* i = image_argument(x);
     return i->is_pixmap() ? i->pixmap.*field : nil;
 }
-template <int32_t image_pixmap::*field> static Lisp_Object pixmap_number(Lisp_Object x)
+template <int32_t image_pixmap::* field> static Lisp_Object pixmap_number(Lisp_Object x)
 {
     const image_instance* i = image_argument(x);
     return i->is_pixmap() ? box_int(i->pixmap.*field) : nil;

@@ -544,7 +544,7 @@ static void window_toolbar_changed(Lisp_Object, window*, Lisp_Object)
 
 // Called when `default-toolbar', its size or its visibility changes. The toolbar at the default
 // position uses these values if it has none of its own.
-template <Lisp_Object toolbar_specifiers::*value, class Place>
+template <Lisp_Object toolbar_specifiers::* value, class Place>
 static void default_changed(Lisp_Object, Place*, Lisp_Object)
 {
     recompute_cached_specifier_everywhere(at_default_position().*value);

@@ -212,11 +212,11 @@ static Lisp_Object window_minibuffer_p(Lisp_Object window)
     return box_bool(resolve_window_or_selected(window)->is_minibuffer());
 }
 
-template <Lisp_Object window::*field> static Lisp_Object window_field(Lisp_Object window)
+template <Lisp_Object window::* field> static Lisp_Object window_field(Lisp_Object window)
 {
     return resolve_window_or_selected(window)->*field;
 }
-template <int32_t window::*field> static Lisp_Object window_number(Lisp_Object window)
+template <int32_t window::* field> static Lisp_Object window_number(Lisp_Object window)
 {
     return box_int(resolve_window_or_selected(window)->*field);
 }

@@ -41,7 +41,7 @@ struct place_in_combinations {
 // If CHILDREN is first_hchild, `first' is for the left edge, and `last' for the right edge.
 // If CHILDREN is first_vchild, `first' is for the top edge, and `last' for the bottom edge.
 // The minibuffer does not count: a window just above it touches the bottom edge.
-static place_in_combinations place_among(const window* w, Lisp_Object window::*children)
+static place_in_combinations place_among(const window* w, Lisp_Object window::* children)
 {
     place_in_combinations place;
     for (; w->parent_win != nil; w = as<window>(w->parent_win)) {

@@ -10,11 +10,11 @@
 
 // The members of a window that store its height, or its width. Both follow the same rules.
 struct window_dimension {
-    int32_t window::*size;
-    int32_t window::*edge;
-    float window::*exact;
-    Lisp_Object window::*children; // the list of children that divide this size among them
-    Lisp_Object window::*others;   // the list of children that all have this size
+    int32_t window::* size;
+    int32_t window::* edge;
+    float window::* exact;
+    Lisp_Object window::* children; // the list of children that divide this size among them
+    Lisp_Object window::* others;   // the list of children that all have this size
 };
 constexpr window_dimension height_of_window{&window::height_px, &window::top_px,
                                             &window::exact_height, &window::first_vchild,

@@ -105,8 +105,7 @@ bool call_watch::seems_endless() const
 Lisp_Object text_for_report(Lisp_Object object, Lisp_Object (*describe)(Lisp_Object))
 {
     bool threw;
-    Lisp_Object text = call_with_handlers(
-        t, [&] { return describe(object); }, &threw);
+    Lisp_Object text = call_with_handlers(t, [&] { return describe(object); }, &threw);
     return threw ? string_from_zstring("(an error whose data cannot be printed)") : text;
 }
 
@@ -285,8 +284,8 @@ static Lisp_Object call_hook_function(Lisp_Object function, int count, const Lis
         return funcall_core(count, copy);
     gc_protect guard(function);
     bool failed;
-    Lisp_Object value = call_with_handlers(
-        dropped, [=] { return funcall_core(count, copy); }, &failed);
+    Lisp_Object value =
+        call_with_handlers(dropped, [=] { return funcall_core(count, copy); }, &failed);
     if (!failed)
         return value;
     take_out_of_hook(args[0], function, car_of(value));

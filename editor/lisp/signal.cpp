@@ -118,8 +118,7 @@ Lisp_Object condition_case_core(Lisp_Object form, Lisp_Object variable, Lisp_Obj
     check_clauses(handlers);
     gc_protect guard(variable);
     bool threw;
-    Lisp_Object value = call_with_handlers(
-        handlers, [&] { return eval(form); }, &threw);
+    Lisp_Object value = call_with_handlers(handlers, [&] { return eval(form); }, &threw);
     return threw ? run_condition_case_clause(value, variable) : value;
 }
 

@@ -117,8 +117,7 @@ static std::string full_host_name()
 void compute_system_name()
 {
     std::string name = full_host_name();
-    std::replace_if(
-        name.begin(), name.end(), [](char c) { return c == ' ' || c == '\t'; }, '-');
+    std::replace_if(name.begin(), name.end(), [](char c) { return c == ' ' || c == '\t'; }, '-');
     host_name = string_from_external_text(name.c_str());
 }
 

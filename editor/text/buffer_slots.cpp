@@ -40,7 +40,7 @@ constexpr int internal = -2;      // not a variable, never reset
 constexpr int by_function = -3;   // not a variable, reset by kill-all-local-variables
 
 struct slot_mode {
-    Lisp_Object buffer_slots::*slot;
+    Lisp_Object buffer_slots::* slot;
     int mode;
 };
 

@@ -134,20 +134,24 @@ WIDGET_CLASS_DATA static XtResource transient_resources[] = {
     SHELL_RESOURCES(transient_quill_shell)};
 
 #define SHELL_CORE_CLASS(SUPERCLASS, NAME, WIDGET, RESOURCES)                                      \
-    {                                                                                              \
-        .superclass = reinterpret_cast<WidgetClass>(&SUPERCLASS),                                  \
-        .class_name = RESOURCE_TEXT(NAME), .widget_size = sizeof(WIDGET),                          \
-        .realize = XtInheritRealize, .resources = RESOURCES, .num_resources = XtNumber(RESOURCES), \
-        .xrm_class = NULLQUARK, .compress_exposure = True, .visible_interest = True,               \
-        .resize = XtInheritResize, .set_values_almost = XtInheritSetValuesAlmost,                  \
-        .version = XtVersion                                                                       \
-    }
+    {.superclass = reinterpret_cast<WidgetClass>(&SUPERCLASS),                                     \
+     .class_name = RESOURCE_TEXT(NAME),                                                            \
+     .widget_size = sizeof(WIDGET),                                                                \
+     .realize = XtInheritRealize,                                                                  \
+     .resources = RESOURCES,                                                                       \
+     .num_resources = XtNumber(RESOURCES),                                                         \
+     .xrm_class = NULLQUARK,                                                                       \
+     .compress_exposure = True,                                                                    \
+     .visible_interest = True,                                                                     \
+     .resize = XtInheritResize,                                                                    \
+     .set_values_almost = XtInheritSetValuesAlmost,                                                \
+     .version = XtVersion}
 
 #define SHELL_COMPOSITE_CLASS                                                                      \
-    {                                                                                              \
-        .geometry_manager = XtInheritGeometryManager, .change_managed = change_managed,            \
-        .insert_child = XtInheritInsertChild, .delete_child = XtInheritDeleteChild                 \
-    }
+    {.geometry_manager = XtInheritGeometryManager,                                                 \
+     .change_managed = change_managed,                                                             \
+     .insert_child = XtInheritInsertChild,                                                         \
+     .delete_child = XtInheritDeleteChild}
 
 WIDGET_CLASS_DATA static ShellClassExtensionRec top_level_extension = {
     nullptr, NULLQUARK, XtShellExtensionVersion, sizeof(ShellClassExtensionRec),

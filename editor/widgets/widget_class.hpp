@@ -12,7 +12,6 @@
 
 // A row of a widget's resource table. FIELD is a field of the instance record.
 #define WIDGET_RESOURCE(NAME, CLASS, TYPE, WIDGET, FIELD, DEFAULT_TYPE, DEFAULT)                   \
-    {                                                                                              \
-        RESOURCE_TEXT(NAME), RESOURCE_TEXT(CLASS), RESOURCE_TEXT(TYPE), sizeof(WIDGET::FIELD),     \
-            XtOffsetOf(WIDGET, FIELD), RESOURCE_TEXT(DEFAULT_TYPE), (XtPointer)(DEFAULT)           \
-    }
+    {RESOURCE_TEXT(NAME),   RESOURCE_TEXT(CLASS),      RESOURCE_TEXT(TYPE),                        \
+     sizeof(WIDGET::FIELD), XtOffsetOf(WIDGET, FIELD), RESOURCE_TEXT(DEFAULT_TYPE),                \
+     (XtPointer)(DEFAULT)}

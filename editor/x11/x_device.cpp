@@ -327,8 +327,7 @@ static void x_device_open(device* d, Lisp_Object)
         signal_error_with_object("X server not responding\n", d->connection);
     }
     // By default, the X library ends the program when a connection is lost.
-    XSetIOErrorExitHandler(
-        data->display, [](Display*, void*) {}, nullptr);
+    XSetIOErrorExitHandler(data->display, [](Display*, void*) {}, nullptr);
     if (default_x_device == nil)
         default_x_device = to_lisp(d);
     name_device(d);

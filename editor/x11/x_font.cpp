@@ -24,7 +24,7 @@ enum class value_type { name, number };
 // The parts of a font's full name, in order.
 constexpr struct {
     const char* name;
-    Atom x_font_property_atoms::*atom;
+    Atom x_font_property_atoms::* atom;
     value_type type;
 } full_name_parts[] = {
     {"FOUNDRY", &x_font_property_atoms::FOUNDRY, value_type::name},

@@ -151,10 +151,7 @@ static void describe_values(const XGCValues& values)
         const char* label;
         size_t offset, size;
     };
-#define FIELD(label, name)                                                                         \
-    {                                                                                              \
-        label, offsetof(XGCValues, name), sizeof(XGCValues::name)                                  \
-    }
+#define FIELD(label, name) {label, offsetof(XGCValues, name), sizeof(XGCValues::name)}
     constexpr field fields[] = {
         FIELD("function:", function),        FIELD("plane_mask:", plane_mask),
         FIELD("foreground:", foreground),    FIELD("background:", background),

@@ -340,9 +340,8 @@ static void fill_incremental_item(int id, wlib_value* item)
     lisp_assert(item->type == INCREMENTAL_TYPE);
     wlib_tree tree;
     Lisp_Object description = item_lisp_object(item->call_data);
-    call_with_errors_as_warnings([&] {
-        tree = menu_descriptor_to_items(description, {menu_kind::submenu, true, false});
-    });
+    call_with_errors_as_warnings(
+        [&] { tree = menu_descriptor_to_items(description, {menu_kind::submenu, true, false}); });
     if (!tree) {
         tree = std::make_unique<wlib_value>();
         add_item(&tree->contents, TEXT_TYPE, "No menu");

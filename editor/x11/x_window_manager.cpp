@@ -84,7 +84,7 @@ static void x_set_wm_protocols(const frame* f)
 struct shell_text {
     const char *resource, *encoding;
     Atom latin_1_property; // for old window managers
-    Atom x_device_data::*utf_8_property;
+    Atom x_device_data::* utf_8_property;
 };
 constexpr shell_text title_text{"title", "titleEncoding", XA_WM_NAME, &x_device_data::NET_WM_NAME};
 constexpr shell_text icon_name_text{"iconName", "iconNameEncoding", XA_WM_ICON_NAME,

@@ -64,7 +64,7 @@ void show_defaults()
 
 // Reads a value for each area. All but the first are optional.
 template <class Read, class Value>
-static int read_areas(const char* text, Read read, Value area::*member)
+static int read_areas(const char* text, Read read, Value area::* member)
 {
     int count = 0;
     for (area* target : {&main_area, &orbit_area, &curve_area}) {
@@ -78,7 +78,7 @@ static int read_areas(const char* text, Read read, Value area::*member)
 }
 
 // Areas without their own size get that of the main area.
-static void read_size(const char* text, int area::*member)
+static void read_size(const char* text, int area::* member)
 {
     orbit_area.*member = curve_area.*member = whole_number(text);
     read_areas(text, whole_number, member);

@@ -79,7 +79,8 @@ void s_if(int comparison)
     if (operand.X_op != O_constant)
         koda_bad("non-constant expression in \".if\" statement");
     offsetT value = operand.X_add_number;
-    const bool conditions[] = {value == 0, value != 0, value<0, value <= 0, value >= 0, value> 0};
+    const bool conditions[] = {value == 0, value != 0, value < 0,
+                               value <= 0, value >= 0, value > 0};
     open_frame(conditions[comparison]);
     demand_empty_rest_of_line();
 }

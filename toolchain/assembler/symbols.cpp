@@ -521,8 +521,7 @@ void resolve_symbol_value(symbolS* symbol)
     if (symbol->sy_resolving || !symbol->sy_value.X_add_symbol)
         resolve_one(symbol);
     else
-        parts_first(
-            symbol, [](const symbolS* s) { return s->sy_resolved; }, resolve_one);
+        parts_first(symbol, [](const symbolS* s) { return s->sy_resolved; }, resolve_one);
 }
 
 addressT present_address(symbolS* symbol)

@@ -104,8 +104,7 @@ static std::string loader_path(const char* filename)
     std::ifstream file(filename);
     for (std::string line; std::getline(file, line);) {
         line.resize(std::min(line.find('#'), line.size()));
-        std::replace_if(
-            line.begin(), line.end(), [](char c) { return c == ',' || c == ':'; }, ' ');
+        std::replace_if(line.begin(), line.end(), [](char c) { return c == ',' || c == ':'; }, ' ');
         std::istringstream words(line);
         for (std::string word; words >> word;) {
             if (word != "include") {

@@ -283,7 +283,7 @@ address image_builder::space_of(int process, std::string_view size)
             const std::uint64_t start = number_in(next_part(range, '-'), 16);
             char link[64];
             std::snprintf(link, sizeof link, "map_files/%lx-%lx", start, number_in(range, 16));
-            struct statx status {};
+            struct statx status{};
             if (!cached_status(process, link, status) &&
                 !(cached_path_status(path.c_str(), status) && status.stx_ino == number)) {
                 status = {};
@@ -357,7 +357,7 @@ address image_builder::file_of(int descriptors, int information, const char* nam
         mount_id = number_in(next_value());
         locks = text.substr(std::min(text.find("\nlock:"), text.size() - 1) + 1);
     }
-    struct statx status {};
+    struct statx status{};
     if (!cached_status(descriptors, name, status)) {
         // The file's status is unavailable, but its path is known.
         status.stx_mask = mount_id ? STATX_MNT_ID : 0;
@@ -395,7 +395,7 @@ void image_builder::add_locks(address vnode, std::string_view information, int p
 address image_builder::linked_file(int process, const char* name)
 {
     std::string path;
-    struct statx status {};
+    struct statx status{};
     if (!read_link(process, name, path) || !cached_status(process, name, status))
         return 0;
     return make_vnode(path, status, process, name, 0);
@@ -434,7 +434,7 @@ void image_builder::add_real_vnode(kernel::vnode& file, std::uint64_t number)
 // The kernel appends " (deleted)" to removed names, but a file can really have such a name.
 bool is_deleted(const std::string& path, const struct statx& file)
 {
-    struct statx found {};
+    struct statx found{};
     return path.ends_with(" (deleted)") &&
            !(cached_path_status(path.c_str(), found) && found.stx_ino == file.stx_ino);
 }

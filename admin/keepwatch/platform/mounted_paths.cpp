@@ -52,7 +52,7 @@ void mounted_paths::load_mounts(int process)
 // other processes have its mount at another path.
 void mounted_paths::enter_root()
 {
-    struct statx root {};
+    struct statx root{};
     if (!cached_status(AT_FDCWD, "/", root) || !(root.stx_mask & STATX_MNT_ID))
         return;
     const auto [place, is_missing] = mounts.try_emplace(static_cast<std::int64_t>(root.stx_mnt_id));

@@ -114,7 +114,7 @@ address stream_nodes::local_socket(const std::string& path, const struct statx& 
         socket.address_length = sizeof bound;
 
         struct stat ours, theirs;
-        struct statx file {};
+        struct statx file{};
         if (path[0] == '/' && stat("/proc/self/ns/mnt", &ours) == 0 &&
             fstatat(process, "ns/mnt", &theirs, 0) == 0 && ours.st_ino == theirs.st_ino &&
             cached_path_status(path.c_str(), file) && S_ISSOCK(file.stx_mode)) {

@@ -155,7 +155,7 @@ TEST(NewFile, KeepsTheOwnerOfAFile)
     ASSERT_GE(mkstemp(name), 0);
     constexpr uid_t somebody = 12345;
     const bool is_given = !chown(name, somebody, gid_t(-1));
-    struct stat status {};
+    struct stat status{};
     EXPECT_TRUE(new_file(name).finish() && !stat(name, &status));
     std::filesystem::remove(name);
     EXPECT_EQ(status.st_uid, is_given ? somebody : geteuid());
