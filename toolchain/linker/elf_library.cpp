@@ -8,7 +8,7 @@ namespace {
 struct x86_parameters {
     uint32_t features = 0; // one bit for each requested feature
     uint32_t isa_level = 0;
-    uint32_t missing_property_reports[3] = {};
+    uint32_t missing_property_reports[3 + ISA_REPORTS] = {};
     uint32_t call_nop_byte = 0x67; // padding before a call that became one byte shorter
     uint32_t later_members[10] = {};
 };

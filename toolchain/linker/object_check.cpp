@@ -9,6 +9,10 @@
 #include <cstring>
 #include <elf.h>
 
+#ifndef bfd_read // before the library's version 2.42, this is a macro for old programs
+#define bfd_bread bfd_read
+#endif
+
 // The number of bytes that a relocation changes.
 static addressT width_of(unsigned type)
 {

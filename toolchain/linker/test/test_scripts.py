@@ -369,6 +369,14 @@ class Layout(Project):
                 self.assertEqual(self.execute(), (4, ""))
         self.assertIn("0x00600004                ext=(ext+0x4)", self.read("map").decode())
 
+    def test_symbols_of_removed_sections(self):
+        # The linker shows the text of this section and removes it. Its symbols go to the section before it.
+        self.compile(a=".globl _start, end\n_start: movl $end, %ebx\n subl $_start, %ebx" + EXIT +
+                     ".section .norvik.warning,\"a\"\n.ascii \"text\"\nend:")
+        self.write("x.ld", "SECTIONS { .text 0x500000 : { *(.text) } .removed : { *(.norvik.warning) } }")
+        self.link("-T", "x.ld", "a.o", messages="a.o: text\n")
+        self.assertEqual(self.execute(), (4, ""))
+
     def test_link_once(self):
         section = ".section .norvik.linkonce.t.foo,\"ax\"\n.globl foo\nfoo: movl $%d, %%ebx\n ret\n"
         self.compile(a=section % 3 + ".text\n.globl _start\n_start: call foo" + EXIT, b=section % 4)
