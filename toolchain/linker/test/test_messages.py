@@ -7,6 +7,7 @@ import unittest
 
 from collection import program, run, wait_until
 from project import ENVIRONMENT, EXIT, Project
+from stabs import stabs
 
 CALLS = "f: call missing\n call missing\n call missing\n call missing\n call missing\n call missing\n call missing\n"
 UNDEFINED = "".join("a.o(.text+0x%x): undefined reference to `missing'\n" % offset for offset in range(1, 26, 5))
@@ -131,13 +132,13 @@ class Messages(Project):
 
     def test_source_lines_from_stabs(self):
         # Stabs have line numbers only for code. Data at the same offset must not get them.
-        self.compile("-xc", "-gstabs", "-fno-pic", "-fno-asynchronous-unwind-tables", a="void first(void) {}",
-                     b="extern int absent;\nint get(void) { return absent; }\nint *table[] = {&absent};")
+        self.compile(a="first: ret" + stabs("a.c", "first", 1),
+                     b="get: movl absent, %eax\n ret\n.data\n.long absent" + stabs("b.c", "get", 2))
         self.link("-r", "a.o", "b.o", "-o", "both.o")
         for inputs in ["a.o", "b.o"], ["both.o"]:
             self.assertEqual(self.tether("-defsym", "_start=0", *inputs)[2],
                              "{0}: In function `get':\n{1}:2: undefined reference to `absent'\n"
-                             "{0}(.data+0x0): undefined reference to `absent'\n".format(inputs[-1], "b.s"))
+                             "{0}(.data+0x0): undefined reference to `absent'\n".format(inputs[-1], "b.c"))
 
     def test_map_write_errors(self):
         self.compile(a=".globl _start\n_start: nop")

@@ -5,6 +5,7 @@ import unittest
 
 from collection import program, run
 from project import EXIT, Project
+from stabs import stabs
 
 
 def gcc_file(name):
@@ -93,12 +94,13 @@ class Programs(Project):
                   "-(", "-lc", "-lgcc", "-lgcc_eh", "-)", gcc_file("crtend.o"), gcc_file("crtn.o"))
 
     def test_c_library(self):
-        # With -gstabs, the linker must also join the debugging information of the files.
-        self.compile("-xc", "-fno-pic", "-gstabs", main=MAIN, twice=TWICE)
+        self.compile("-xc", "-fno-pic", main=MAIN, twice=TWICE)
+        # The linker must also join the debugging information of these files.
+        self.compile(a="a: ret" + stabs("a.c", "a", 1), b="b: ret" + stabs("b.c", "b", 1))
         self.archive("libtwice.a", {"twice.o": ["twice"]})
         for static in False, True:
             with self.subTest(static=static):
-                self.link_c("main", "main.o", "-L.", "-ltwice", static=static)
+                self.link_c("main", "main.o", "a.o", "b.o", "-L.", "-ltwice", static=static)
                 self.assertEqual(self.execute("main", "x"), (2, "x 2.50 16\nlast\n"))
 
     def test_position_independent_code(self):

@@ -7,6 +7,7 @@ import tempfile
 import unittest
 
 from collection import program, run
+from stabs import stabs
 
 SOURCE = """
     .file "x.c"
@@ -122,8 +123,12 @@ class Symlist(unittest.TestCase):
 
     def test_line_numbers(self):
         path = os.path.join(os.path.realpath(self.folder), "lines.c")
-        for form, line_of_data in ("-g", f"\t{path}:1"), ("-g -gz", f"\t{path}:1"), ("-gstabs", ""): # stabs have lines for code only
-            subprocess.run(["gcc", "-c", *form.split(), path], cwd=self.folder, stderr=subprocess.DEVNULL, check=True)
+        self.write("stabs.s", (".globl get, value\nget: call other\n.bss\nvalue: .long 0" + stabs(path, "get", 3)).encode())
+        for arguments, line_of_data in [
+                (["-g", path], f"\t{path}:1"),
+                (["-g", "-gz", path], f"\t{path}:1"),
+                (["stabs.s"], "")]:  # stabs have lines for code only
+            subprocess.run(["gcc", "-c", *arguments, "-o", "lines.o"], cwd=self.folder, check=True)
             self.assertEqual(self.symlist("-l", "lines.o"),
                              (0, f"00000000 T get\t{path}:3\n         U other\t{path}:3\n"
                                  f"00000000 B value{line_of_data}\n", ""))
