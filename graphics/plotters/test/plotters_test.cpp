@@ -151,12 +151,15 @@ TEST(NewFile, FailsIfTheSystemRefusesToFollowALink)
 
 TEST(NewFile, KeepsTheOwnerOfAFile)
 {
-    char name[] = "/tmp/plottersXXXXXX";
-    ASSERT_GE(mkstemp(name), 0);
+    // In /tmp itself, the kernel may protect the files of others even from root.
+    char folder[] = "/tmp/plottersXXXXXX";
+    ASSERT_TRUE(mkdtemp(folder));
+    const std::string name = std::string(folder) + "/picture";
+    std::fclose(std::fopen(name.c_str(), "w"));
     constexpr uid_t somebody = 12345;
-    const bool is_given = !chown(name, somebody, gid_t(-1));
+    const bool is_given = !chown(name.c_str(), somebody, gid_t(-1));
     struct stat status{};
-    EXPECT_TRUE(new_file(name).finish() && !stat(name, &status));
-    std::filesystem::remove(name);
+    EXPECT_TRUE(new_file(name).finish() && !stat(name.c_str(), &status));
+    std::filesystem::remove_all(folder);
     EXPECT_EQ(status.st_uid, is_given ? somebody : geteuid());
 }

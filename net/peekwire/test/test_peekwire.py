@@ -54,9 +54,10 @@ class SavedFiles(FolderTest):
             content[24:32] = (3725).to_bytes(4, "little") + microseconds.to_bytes(4, "little")
             return self.write("one", content)
 
-        for damaged, stamp in (4000000000, b"01:02:05.00 "), (1500000, b"01:02:05.99 "):
+        # Some versions of the library read the first number as a negative one.
+        for damaged, stamps in [(4000000000, [b"01:02:05.00 ", b"01:02:05.99 "]), (1500000, [b"01:02:05.99 "])]:
             result = run("peekwire", "-n", "-r", write(damaged), env={"TZ": "UTC0"})
-            self.assertEqual(result.stdout.partition(HOST.encode())[0], stamp)
+            self.assertIn(result.stdout.partition(HOST.encode())[0], stamps)
         path = write(990000)
         for options, zone, stamp in [
                 ("-n", "UTC0", b"01:02:05.99 "), ("-ntt", "UTC0", b"3725.99 "), ("-nt", "UTC0", b""),
