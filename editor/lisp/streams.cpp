@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <cstring>
 
 constexpr int most_kinds = 32;
 static const lstream_implementation* lstream_types[most_kinds];
@@ -293,7 +294,7 @@ int lstream_read_bytes(lstream* stream, void* buffer, int size)
         if (stream->input_index == stream->input_filled && (last = refill(stream)) <= 0)
             break;
         int available = std::min(stream->input_filled - stream->input_index, size - count);
-        std::copy_n(stream->input_bytes + stream->input_index, available, data + count);
+        memcpy(data + count, stream->input_bytes + stream->input_index, size_t(available));
         stream->input_index += available;
         count += available;
     }

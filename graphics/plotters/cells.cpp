@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdint>
 
 // The simulated cells. `pixel` is the pixel value that shows the cell's colour.
 static XColor cells[color_slots];
