@@ -26,15 +26,20 @@ release_build() {
     exec 9>&-
 }
 
-# Installs the missing Debian packages of packages.txt. A copy of the list in build/ records that
-# all of them are installed, so that later runs skip this.
+# Prints the packages of packages.txt that are missing.
+missing_packages() {
+    # gcc-multilib would remove cross compilers. The package for one version of gcc does not.
+    gcc=$(apt-cache depends gcc 2>/dev/null | sed -n 's/.* \(gcc-[0-9]*\)$/\1/p')
+    for package in $(sed "s/#.*//; s/^gcc-multilib/${gcc:-gcc}-multilib/" packages.txt | awk 'NF {print $1}'); do
+        dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q ' installed$' || printf ' %s' "$package"
+    done
+}
+
+# Installs the missing packages. A copy of the list in build/ records that all of them are
+# installed, so that later runs skip this.
 install_packages() {
     cmp -s packages.txt build/packages.installed && return
-    missing=
-    for package in $(sed 's/#.*//' packages.txt | awk 'NF {print $1}'); do
-        dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q ' installed$' ||
-            missing="$missing $package"
-    done
+    missing=$(missing_packages)
     if [ -n "$missing" ]; then
         as_root=
         if [ "$(id -u)" -ne 0 ]; then
@@ -46,9 +51,10 @@ install_packages() {
         fi
         echo "Installing missing Debian packages, up to 1 GB; the first time takes minutes ..." >&2
         # A single broken source makes the update fail. The packages may still come from the others.
-        $as_root sh -c 'apt-get update
+        $as_root sh -c '. testing/build_folder.sh
+            apt-get update
             DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=600 \
-                install -y --no-install-recommends --no-remove "$@"' sh $missing >build/packages.log 2>&1 || {
+                install -y --no-install-recommends --no-remove $(missing_packages)' >build/packages.log 2>&1 || {
             cat build/packages.log >&2
             echo "These packages could not be installed:$missing" >&2
             exit 1
