@@ -166,15 +166,61 @@ static std::string_view first_columns(std::string_view text, int columns)
     return text.substr(0, size);
 }
 
-void tty_put_characters(const console* c, std::string_view text, int columns)
+static void put_text(tty_console_data* tty, std::string_view text, int columns)
 {
-    if (text.empty())
-        return;
-    tty_console_data* tty = tty_data(c);
     sync_cursor(tty);
     int shown = columns_to_write(tty, columns);
     append(tty, shown < columns ? first_columns(text, shown) : text);
     advance(tty, columns);
+}
+
+// Terminals disagree about the widths of emoji, Indian vowels and the two halves of flags.
+enum class letter_width { known, disputed, emoji };
+
+static letter_width width_of(std::string_view letter, int columns)
+{
+    if (std::none_of(letter.begin(), letter.end(), [](unsigned char byte) { return byte >= 0xe0; }))
+        return letter_width::known;
+    char32_t code = first_character(letter).code;
+    if (columns == 2) // Chinese letters are no signs. Digits can be emoji.
+        return is_sign(code) || code < 0x80 ? letter_width::emoji : letter_width::known;
+    return is_sign(code) && code < 0x10000 ? letter_width::known : letter_width::disputed;
+}
+
+// The first letters of TEXT that can be written together: all of the same kind, or one emoji.
+static letter_size first_part(std::string_view text, letter_width* width)
+{
+    letter_size part{0, 0};
+    do {
+        letter_size letter = first_letter(text.substr(size_t(part.bytes)));
+        letter_width next =
+            width_of(text.substr(size_t(part.bytes), size_t(letter.bytes)), letter.columns);
+        if (part.bytes == 0)
+            *width = next;
+        else if (next != *width)
+            break;
+        part.bytes += letter.bytes;
+        part.columns += letter.columns;
+    } while (*width != letter_width::emoji && size_t(part.bytes) < text.size());
+    return part;
+}
+
+void tty_put_characters(const console* c, std::string_view text)
+{
+    tty_console_data* tty = tty_data(c);
+    while (!text.empty()) {
+        letter_width width = letter_width::known;
+        letter_size part = first_part(text, &width);
+        bool is_placed = width != letter_width::known && tty->can.move_to;
+        if (is_placed) { // the letters may leave some of their columns as they were
+            tty_put_blanks(c, part.columns);
+            tty->cursor_x -= part.columns;
+        }
+        put_text(tty, text.substr(0, size_t(part.bytes)), part.columns);
+        if (is_placed)
+            tty->real_cursor_x = -1;
+        text.remove_prefix(size_t(part.bytes));
+    }
 }
 
 void tty_put_blanks(const console* c, int count)

@@ -85,6 +85,14 @@ class Terminals(FolderTest):
         self.sent_for(b"a", "Lunch!a")
         self.sent_for(b"b", "M-x  b")
 
+    def test_letters_whose_width_the_terminal_does_not_know(self):
+        self.start()
+        # This terminal gives the mark that makes a sign an emoji a column of its own.
+        self.sent_for("ab\u2764\ufe0f".encode(), "ab\u2764\ufe0f")
+        self.sent_for(b"|", "ab\u2764\ufe0f|")
+        self.sent_for("\u65e5c".encode(), "|\u65e5c")
+        self.sent_for(b"\x02\x7f\x7f", "ab\u2764\ufe0fc")
+
     def test_an_interrupt_loses_no_output(self):
         drawn = self.path("drawn")
         self.start(lisp="""(global-set-key "=" '(lambda () (interactive)

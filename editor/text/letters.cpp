@@ -99,6 +99,8 @@ bool is_sign(char32_t code)
 
 // ---- In any text
 
+constexpr char32_t emoji_mark = 0xfe0f; // shows the sign before it as an emoji, which is wide
+
 static letter_size first_letter_with_marks(std::string_view text)
 {
     auto [bytes, code] = first_character(text);
@@ -110,6 +112,8 @@ static letter_size first_letter_with_marks(std::string_view text)
         if (columns_of(mark.code) != 0)
             break;
         letter.bytes += mark.bytes;
+        if (mark.code == emoji_mark)
+            letter.columns = 2;
     }
     return letter;
 }

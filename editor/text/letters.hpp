@@ -1,5 +1,5 @@
 // Letters outside ASCII. In UTF-8 locales, each is two or more bytes of the text. The C library determines
-// how many columns a letter takes.
+// how many columns a letter takes, unless a mark makes it an emoji.
 #pragma once
 
 #include <string>
