@@ -2,6 +2,7 @@
 
 ;; Most terminals send ESC [ LETTER, ESC O LETTER or ESC [ NUMBER ~ for keys that are not characters. With modifiers,
 ;; they send ESC [ 1 ; N LETTER or ESC [ NUMBER ; N ~, where N is 1, plus 1 for Shift, 2 for Meta and 4 for Control.
+;; Some send ESC O N LETTER instead, and ESC [ 27 ; N ; CODE ~ for keys that are characters.
 
 (defconst terminal-key-letters
   '((?A . up) (?B . down) (?C . right) (?D . left) (?H . home) (?F . end) (?P . f1) (?Q . f2) (?R . f3) (?S . f4))
@@ -13,16 +14,24 @@
     (23 . f11) (24 . f12))
   "The numbers in what terminals send for keys: ((NUMBER . KEY) ...).")
 
+(defconst terminal-key-codes '((9 . tab) (13 . return) (27 . escape))
+  "Characters whose keys have names: ((CODE . KEY) ...).")
+
 (defun terminal-modified-keys ()
   "Return what terminals send for keys with modifiers: ((CHARACTERS . KEY) ...)."
   (let (keys)
     (dolist (modifiers '((2 shift) (3 meta) (4 meta shift) (5 control) (6 control shift) (7 control meta)
                          (8 control meta shift)))
       (dolist (entry terminal-key-letters)
-        (push (cons (format "\e[1;%d%c" (car modifiers) (car entry)) (append (cdr modifiers) (list (cdr entry))))
-              keys))
+        (dolist (beginning '("\e[1;" "\eO"))
+          (push (cons (format "%s%d%c" beginning (car modifiers) (car entry))
+                      (append (cdr modifiers) (list (cdr entry))))
+                keys)))
       (dolist (entry terminal-key-numbers)
         (push (cons (format "\e[%d;%d~" (car entry) (car modifiers)) (append (cdr modifiers) (list (cdr entry))))
+              keys))
+      (dolist (entry terminal-key-codes)
+        (push (cons (format "\e[27;%d;%d~" (car modifiers) (car entry)) (append (cdr modifiers) (list (cdr entry))))
               keys)))
     keys))
 

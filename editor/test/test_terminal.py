@@ -148,7 +148,8 @@ class Terminals(FolderTest):
         self.start(lisp=r"""(global-set-key [(meta f5)] '(lambda () (interactive) (insert "M-f5")))""")
         for keys, text in [("one\rtwo\x1b[A|", "one|"), ("\x1b[1;5H<", "<one|"), ("\x1b[1;6F>", "two>"),
                            ("\x1b[D\x1b[3~", "\ntwo\n"), ("\x1bOp\x1bOy\x1bOk\x1bOM.", "two09+\n."),
-                           ("\x1b[15;3~", ".M-f5"), ("\x1b\x1b[D|", ".M-|f5")]:
+                           ("\x1b[15;3~", ".M-f5"), ("\x1b\x1b[D|", ".M-|f5"), ("\x1bO5H>", "><one"),
+                           ("\x1b[27;2;13~:", ">\n:<one")]:
             self.sent_for(keys.encode(), text)
 
     def test_a_poor_terminal(self):
