@@ -21,6 +21,14 @@ static char character(XEvent& event)
     return key;
 }
 
+// Desktops with panels or title bars make the window smaller than the screen.
+static XWindowAttributes page;
+
+static void measure_page()
+{
+    XGetWindowAttributes(dpy, trajec.id, &page);
+}
+
 // ---- The title page
 
 static void print_centered(const char* font_name, int y, const char* text)
@@ -30,7 +38,7 @@ static void print_centered(const char* font_name, int y, const char* text)
     XFontStruct* font = XLoadQueryFont(dpy, font_name);
     if (font)
         XSetFont(dpy, gc, font->fid);
-    print(trajec.id, gc, (screen_width() - text_width(gc, text)) / 2, y, "%s", text);
+    print(trajec.id, gc, (page.width - text_width(gc, text)) / 2, y, "%s", text);
     if (font)
         XFreeFont(dpy, font);
     XFreeGC(dpy, gc);
@@ -38,9 +46,11 @@ static void print_centered(const char* font_name, int y, const char* text)
 
 static void show_title()
 {
-    const bool wide = screen_width() > 800;
+    measure_page();
+    const bool wide = page.width > 800;
     const char* small_font = wide ? "9x15" : "6x10";
-    const int spacing = wide ? 15 : 10, bottom = screen_height() - 5 * spacing - 40;
+    const int spacing = wide ? 15 : 10, bottom = page.height - 5 * spacing - 40;
+    XClearWindow(dpy, trajec.id); // the texts may be at the places for another size
     Clear(trajec);
     print_centered(wide ? "12x24" : "10x20", 80, "O R B I T R A");
     print_centered(small_font, 80 + 3 * spacing, "Iterated maps of the plane");
@@ -148,17 +158,17 @@ static int numselect;
 
 static int map_width()
 {
-    return screen_width() / 2;
+    return page.width / 2;
 }
 
 static int num_width()
 {
-    return int(0.75 * screen_width());
+    return int(0.75 * page.width);
 }
 
 static int list_height()
 {
-    return screen_height() - 40;
+    return std::max(page.height - 40, 1);
 }
 
 static void print_marked(int x, int y, const char* text, bool marked)
@@ -215,17 +225,17 @@ static void show_switches()
     };
     int place = 0;
     for (const auto& [text, on] : switches) {
-        XDrawLine(dpy, trajec.id, Data_GC[1], left, U * place / 6, screen_width(), U * place / 6);
+        XDrawLine(dpy, trajec.id, Data_GC[1], left, U * place / 6, page.width, U * place / 6);
         print_marked(left, U * (2 * place + 1) / 12, text, on);
         ++place;
     }
-    XDrawLine(dpy, trajec.id, Data_GC[1], left, U, screen_width(), U);
+    XDrawLine(dpy, trajec.id, Data_GC[1], left, U, page.width, U);
 }
 
 static void Show_Maps()
 {
-    XFillRectangle(dpy, trajec.id, Data_GC[0], 0, 0, unsigned(screen_width()),
-                   unsigned(screen_height()));
+    measure_page();
+    XFillRectangle(dpy, trajec.id, Data_GC[0], 0, 0, unsigned(page.width), unsigned(page.height));
     show_names();
     show_numbers();
     show_switches();

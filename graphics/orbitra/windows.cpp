@@ -27,6 +27,10 @@ plot_window hisbar = {"Color Index", "Color Index", 0, nullptr, &pixbar, fillbar
 plot_window info = {"Parameter Values", "Info", 'I', nullptr, nullptr, Show_Info};
 plot_window help = {"Help", "Help", 'h', nullptr, nullptr, print_help};
 
+// Takes the place of `trajec` for the title page and the list of maps. Some desktops maximize such a
+// large window, and then ignore a smaller size.
+static plot_window full_screen = {"Introducing", "Orbits", 'p', &orbit_area};
+
 static plot_window* const all_windows[] = {&canvas, &trajec, &crijec, &prejec, &lyajec,
                                            &hisbar, &colwin, &help,   &info};
 
@@ -48,6 +52,7 @@ void create_windows(int argc, char** argv)
         plot_window& window;
         int x, y, width, height;
     } places[] = {
+        {full_screen, 0, 0, W, H},
         {trajec, 0, 0, orbit_area.width, orbit_area.height},
         {lyajec, right(main_area.width), std::max(0, H - main_area.height), main_area.width,
          main_area.height},
@@ -174,8 +179,18 @@ void name_orbits()
     XStoreName(dpy, trajec.id, title);
 }
 
+static void exchange_with_full_screen()
+{
+    XUnmapWindow(dpy, trajec.id);
+    std::swap(trajec.id, full_screen.id);
+    pixtra.window = trajec.id;
+    full_screen.up = !full_screen.up;
+}
+
 void place_orbits(int width, int height)
 {
+    if (full_screen.up)
+        exchange_with_full_screen();
     int left = std::max(0, screen_width() / 2 - main_area.width / 2);
     int top = std::max(27, screen_height() / 2 - main_area.height / 2) + 30;
     XMoveResizeWindow(dpy, trajec.id, left, top, unsigned(width), unsigned(height));
@@ -184,6 +199,7 @@ void place_orbits(int width, int height)
 
 void spread_orbits(int corner)
 {
+    exchange_with_full_screen();
     XMoveResizeWindow(dpy, trajec.id, corner, corner, unsigned(screen_width()),
                       unsigned(screen_height()));
 }

@@ -46,9 +46,10 @@ void hold_main(plot_window& window);          // makes this the main window
 // Shows and clears the windows that the settings request.
 void Raise_Maps();
 
-void name_orbits();                       // gives the orbit window its title
-void place_orbits(int width, int height); // moves and resizes the orbit window
-// Moves the orbit window to (corner, corner), and makes it as large as the screen.
+void name_orbits(); // gives the orbit window its title
+// Moves and resizes the orbit window. Raise_Maps() shows it, if it is needed.
+void place_orbits(int width, int height);
+// Draws the orbits in another window, as large as the screen, until place_orbits() is called.
 void spread_orbits(int corner);
 
 void install_wheel(); // fills the colour map

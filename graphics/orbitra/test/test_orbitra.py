@@ -179,7 +179,8 @@ class OnDisplay(FolderTest):
         self.screen.key_in(chooser, "7")
         self.screen.key_in(chooser, "space")
         window = self.screen.window("Lyapunov Exponents")
-        self.assertIn("Bifurcation Diagrams", self.screen.titles())
+        # Some desktops maximize the chooser's window, and then ignore a smaller size.
+        self.assertNotEqual(self.screen.titles()["Bifurcation Diagrams"], chooser)
         for key in "Fq":  # saves the unfinished picture
             self.screen.key_in(window, key)
         self.assertEqual(self.program.wait(PATIENCE), 0)
@@ -189,6 +190,14 @@ class OnDisplay(FolderTest):
         self.assertEqual(comments[1], "# min_x=0.000000  a_rng=1.000000  max_x=1.000000")
         # The scenes on the title page have not changed the map's settings.
         self.assertEqual(comments[0], "# settle=256  dwell=256 delta=0.001000 cdelta=0.050000")
+
+    def test_the_title_page_fits_into_a_smaller_window(self):
+        self.start()
+        page = self.screen.window("Introducing")
+        self.screen.XMoveResizeWindow(self.screen.display, page, 0, 0, 600, 400)
+        # The scene is farther to the right, so only a text can be here.
+        self.screen.wait_for(lambda: len({color for row in self.screen.picture(page)[300:400] for color in row[:200]}) > 1,
+                             "text at the bottom")
 
     def test_there_is_always_a_window(self):
         orbits_only = ["-T", "10", "-8", "1"]
