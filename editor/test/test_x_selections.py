@@ -174,12 +174,17 @@ class Selections(OnDisplay):
 
     def test_programs_that_break_off(self):
         refused = """(error "selection owner couldn't convert" UTF8_STRING INCR)"""
+        frame = self.screen.top_level(self.window())
         for breaks_off in ("takes a piece back", "ends"):
             window = self.screen.make_window()
             steps = self.screen.announce_pieces(window)
             next(steps)
             self.forms.write("(x-get-selection-internal 'PRIMARY 'UTF8_STRING)\n")
             requestor, name = next(steps)
+            # Some Wayland desktops send only one piece to a window inside of another one, and KWin no longer gives the
+            # focus to a frame that has received pieces.
+            self.assertEqual(self.screen.top_level(requestor), requestor)
+            self.assertNotEqual(requestor, frame)
             self.screen.wait_for(lambda: not self.screen.has_property(requestor, "_QUILL_TMP_"), "room for a piece")
             if breaks_off == "ends":
                 self.screen.XDestroyWindow(self.screen.display, window)

@@ -345,7 +345,7 @@ static void x_device_open(device* d, Lisp_Object)
     data->gcs = gc_cache_new(data->display, DefaultRootWindow(data->display));
     data->letters = new_letter_fonts(data->display);
     intern_window_manager_atoms(data);
-    x_init_selection_atoms(d);
+    x_init_selections(d);
     x_guard_dispatching(data->display);
     intern_xlfd_property_atoms(d);
     d->device_class = class_of_display(data->display);

@@ -251,9 +251,10 @@ static bool convert_other(device* d, XEvent& e, event* to)
     if (e.type == ClientMessage)
         add_timestamp_to_focus_offer(d, e.xclient);
     frame* f = x_frame_of_any_window(d, concerned_window(e));
-    // While a selection is exchanged, these events can come from the other program's window. Don't
-    // drop them: pass them on with the selected frame.
-    if (!f && (e.type == PropertyNotify || e.type == DestroyNotify) && d->selected_frame != nil)
+    // While a selection is exchanged, these events can come from the inbox or the other program's window. Don't drop
+    // them: pass them on with the selected frame.
+    if (!f && (e.type == PropertyNotify || e.type == DestroyNotify || e.type == SelectionNotify) &&
+        d->selected_frame != nil)
         f = as<frame>(d->selected_frame);
     if (!f)
         return false;

@@ -65,6 +65,7 @@ struct x_device_data {
     Atom UTF8_STRING, NET_ACTIVE_WINDOW, NET_CURRENT_DESKTOP, NET_WM_DESKTOP, NET_WM_NAME,
         NET_WM_ICON_NAME, NET_FRAME_EXTENTS;
     x_selection_atoms selection;
+    Window inbox; // never shown; other programs write selections to its properties
     x_font_property_atoms font_property;
     x_keyboard keyboard;
     x_sticky_modifiers sticky;

@@ -227,7 +227,7 @@ static void write_for(const XSelectionRequestEvent& request, const x_property_da
 static bool send_in_pieces(const device* d, const XSelectionRequestEvent& request,
                            const x_property_data& data, size_t piece)
 {
-    if (x_frame_of_window(d, request.requestor))
+    if (request.requestor == x_data(d)->inbox)
         signal_error_formatted("attempt to transfer an INCR to ourself!");
     auto total = uint32_t(data.items.size());
     x_property_data announcement{x_data(d)->selection.INCR, 32,
@@ -251,6 +251,11 @@ static bool x_answer_selection_request(const device* d, const XSelectionRequestE
                                        const x_property_data& data)
 {
     size_t piece = x_transfer_size(request.display) & ~size_t(3); // whole items, of up to 4 bytes
+    // Some Wayland desktops pass each piece on through a pipe, and drop the rest of the text if they find the pipe full
+    // when the next piece arrives. So don't let a piece end with a full pipe.
+    constexpr size_t pipe_size = 65536;
+    if (piece > pipe_size)
+        piece = (piece - 4) / pipe_size * pipe_size + 4;
     if (data.items.size() > piece)
         return send_in_pieces(d, request, data, piece);
     write_for(request, data, 0, data.items.size());
@@ -347,7 +352,7 @@ void x_on_selection_notify(XSelectionEvent* event)
 
 static Lisp_Object x_request_selection(const device* d, Lisp_Object selection, Lisp_Object target)
 {
-    Window window = own_window();
+    Window window = x_data(d)->inbox;
     Atom property = x_data(d)->selection.QUILL_TMP;
     Atom selection_atom = lisp_symbol_to_atom(d, selection, false);
     Atom target_atom = lisp_symbol_to_atom(d, target, false);

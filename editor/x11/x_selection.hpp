@@ -5,7 +5,7 @@
 
 extern int x_selection_timeout; // seconds; 0: no limit
 
-void x_init_selection_atoms(device* d); // call when a display is opened
+void x_init_selections(device* d);      // call when a display is opened
 void x_move_selections(const frame* f); // call when F is deleted, so that another frame offers them
 
 void x_on_selection_request(XSelectionRequestEvent* event);

@@ -348,7 +348,7 @@ static void drop_late_answer(const XPropertyEvent& event)
 {
     const device* d = x_device_from_display(event.display);
     if (event.state == PropertyNewValue && event.atom == x_data(d)->selection.QUILL_TMP &&
-        !selection_partner::exists() && x_frame_of_window(d, event.window))
+        !selection_partner::exists() && event.window == x_data(d)->inbox)
         XDeleteProperty(event.display, event.window, event.atom);
 }
 
@@ -363,7 +363,7 @@ void x_on_property_notify(XPropertyEvent* event)
     drop_late_answer(*event);
 }
 
-// The toolkit's own dispatcher. It drops the events of other programs' windows. The editor needs
+// The toolkit's own dispatcher. It drops the events of the inbox and of other programs' windows. The editor needs
 // these events while it exchanges selections with other programs.
 static XtEventDispatchProc dispatch_known_event;
 
@@ -417,7 +417,7 @@ Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window windo
 
 // ---- Start-up
 
-void x_init_selection_atoms(device* d)
+void x_init_selections(device* d)
 {
     Display* display = x_display(d);
     x_selection_atoms& atoms = x_data(d)->selection;
@@ -435,6 +435,11 @@ void x_init_selection_atoms(device* d)
         {"_QUILL_TMP_", atoms.QUILL_TMP},
     };
     x_intern_atoms(display, table);
-    for (int type : {PropertyNotify, DestroyNotify})
+    // Some Wayland desktops send only the first piece of a long text to a window inside of another one. KWin sends all to
+    // a frame's outermost window, but then no longer gives it the focus. So use a window that is neither.
+    x_data(d)->inbox =
+        XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+    XSelectInput(display, x_data(d)->inbox, PropertyChangeMask);
+    for (int type : {PropertyNotify, DestroyNotify, SelectionNotify})
         dispatch_known_event = XtSetEventDispatcher(display, type, dispatch_event_of_partner);
 }
