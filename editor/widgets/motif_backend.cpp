@@ -550,6 +550,8 @@ void motif_pop_instance(wlib_instance* instance, bool up)
         XtUnmanageChild(form);
         return;
     }
+    // Sway enlarges windows of other types, so that they fill the screen or half of it.
+    wlib_set_window_type(XtDisplay(widget), XtWindow(widget), "_NET_WM_WINDOW_TYPE_DIALOG");
     XtManageChild(form);
     XtVaSetValues(widget, XmNminWidth, widget->core.width, XmNminHeight, widget->core.height,
                   nullptr);

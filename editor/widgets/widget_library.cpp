@@ -306,6 +306,13 @@ static bool is_shown(Widget popup)
     return composite.num_children > 0 && XtIsManaged(composite.children[0]);
 }
 
+void wlib_set_window_type(Display* display, Window window, const char* type)
+{
+    Atom atom = XInternAtom(display, type, False);
+    XChangeProperty(display, window, XInternAtom(display, "_NET_WM_WINDOW_TYPE", False), XA_ATOM,
+                    32, PropModeReplace, reinterpret_cast<unsigned char*>(&atom), 1);
+}
+
 Widget wlib_raise_popups(Display* display)
 {
     Widget first = nullptr;

@@ -102,6 +102,7 @@ Widget wlib_raise_popups(Display* display); // returns the first widget raised
 void wlib_pop_up_all(int id);
 void wlib_pop_down_all(int id);
 void wlib_popup_menu(Widget widget, XEvent* event);
+void wlib_set_window_type(Display* display, Window window, const char* type); // for window managers
 bool wlib_get_values(int id, wlib_value* items);
 wlib_value* wlib_get_all_values(int id);
 wlib_value* wlib_value_for_widget(wlib_instance* instance, Widget widget);
