@@ -274,6 +274,12 @@ class Menus(Widgets):
         self.expect("(quit)")
         self.wait_for("(popup-up-p)", "nil")
         type_into(self.window())
+        # The menu closes when the user goes to another program.
+        self.check("(open-menu)", "t")
+        screen.XSetInputFocus(screen.display, screen.root, 1, 0)
+        screen.sync()
+        self.wait_for("(popup-up-p)", "nil")
+        type_into(self.window())
         # A new frame closes the menu.
         self.check("(open-menu)", "t")
         self.eval("(progn (setq other (make-frame '(left 600 width 30))) (sit-for 0))")

@@ -36,6 +36,13 @@ static size_t open_pane_count(const menu_state& state)
     return std::min(wanted, state.panes.size());
 }
 
+// When windows of other types are clicked, some Wayland desktops give them the focus. Once the menu is closed, the focus
+// returns, and the clipboard of Wayland programs replaces what the menu's command has just copied.
+static void mark_as_menu(Display* display, Window window)
+{
+    wlib_set_window_type(display, window, "_NET_WM_WINDOW_TYPE_POPUP_MENU");
+}
+
 static Window make_pane_window(Widget w)
 {
     const xzw_menu_part& part = menu_part(w);
@@ -54,6 +61,7 @@ static Window make_pane_window(Widget w)
                       CopyFromParent, CopyFromParent,
                       part.use_backing_store ? mask | CWBackingStore : mask, &attributes);
     XtRegisterDrawable(XtDisplay(w), window, w);
+    mark_as_menu(XtDisplay(w), window);
     return window;
 }
 
@@ -457,6 +465,8 @@ void xzw_menu_popup(Widget menu, XEvent* event)
     Widget shell = XtParent(menu);
     XtConfigureWidget(shell, Position(p.x), Position(p.y), Dimension(p.width), Dimension(p.height),
                       shell->core.border_width);
+    XtRealizeWidget(shell);
+    mark_as_menu(XtDisplay(shell), XtWindow(shell));
     XtPopup(shell, XtGrabExclusive);
     draw_menu_pane(menu, 0);
     // Near the edge of the screen, the menu may open with an item under the pointer. The click that

@@ -5,9 +5,11 @@
 #include "display/change_flags.hpp"
 #include "lisp/calls.hpp"
 
+#include "widgets/menu_widget.hpp"
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
+#include "x11/x_frame.hpp"
 #include "x11/x_output.hpp"
 #include "x11/x_scrollbar.hpp"
 #include "x11/x_selection.hpp"
@@ -90,6 +92,20 @@ static void change_focus(frame* f, bool gained)
     queue_magic_eval_event(apply_focus_change_deferred, change);
 }
 
+// A click on another program's window closes an open menu. On Wayland desktops, the editor does not see this click, only
+// that the focus is gone.
+static void close_menu_without_focus(const frame* f)
+{
+    Display* display = x_display(f);
+    if (!xzw_menu_is_open(display))
+        return;
+    Window focus;
+    int revert_to;
+    XGetInputFocus(display, &focus, &revert_to);
+    if (focus != PointerRoot && !x_frame_of_any_window(device_of(f), focus))
+        xzw_menu_close_open(display);
+}
+
 static void x_on_client_message(frame* f, const XClientMessageEvent& e)
 {
     const x_device_data* data = x_data(device_of(f));
@@ -121,8 +137,10 @@ void x_dispatch_magic_event(event* e)
                                                        : symbols.mouse_leave_frame_hook,
                                  to_lisp(f));
         return;
-    case FocusIn:
     case FocusOut:
+        close_menu_without_focus(f);
+        [[fallthrough]];
+    case FocusIn:
         return change_focus(f, x.type == FocusIn);
     case Expose:
     case GraphicsExpose:
