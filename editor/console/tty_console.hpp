@@ -75,7 +75,7 @@ void tty_free_capabilities(tty_console_data* tty);
 void tty_set_logical_cursor(const console* c, int row, int column);
 // The next four functions write at the logical cursor. The first two also move it to the end of
 // what they have written.
-void tty_put_characters(const console* c, std::string_view text);
+void tty_put_characters(const console* c, std::string_view text, int columns);
 void tty_put_blanks(const console* c, int count);
 void tty_put_escape(const console* c, std::string_view text);
 void tty_emit_capability(const console* c, const char* capability); // null: writes nothing

@@ -177,9 +177,15 @@ static void put_text(tty_console_data* tty, std::string_view text, int columns)
 // Terminals disagree about the widths of emoji, Indian vowels and the two halves of flags.
 enum class letter_width { known, disputed, emoji };
 
+// The disputed letters have three or more bytes.
+static bool has_only_short_letters(std::string_view text)
+{
+    return std::none_of(text.begin(), text.end(), [](unsigned char byte) { return byte >= 0xe0; });
+}
+
 static letter_width width_of(std::string_view letter, int columns)
 {
-    if (std::none_of(letter.begin(), letter.end(), [](unsigned char byte) { return byte >= 0xe0; }))
+    if (has_only_short_letters(letter))
         return letter_width::known;
     char32_t code = first_character(letter).code;
     if (columns == 2) // Chinese letters are no signs. Digits can be emoji.
@@ -205,9 +211,11 @@ static letter_size first_part(std::string_view text, letter_width* width)
     return part;
 }
 
-void tty_put_characters(const console* c, std::string_view text)
+void tty_put_characters(const console* c, std::string_view text, int columns)
 {
     tty_console_data* tty = tty_data(c);
+    if (has_only_short_letters(text))
+        return put_text(tty, text, columns);
     while (!text.empty()) {
         letter_width width = letter_width::known;
         letter_size part = first_part(text, &width);

@@ -158,7 +158,8 @@ static void blank_around_text(const window* w, const screen_line& line, int star
 
 // ---- Text
 
-static void draw_text(window* w, int row, int column, int face_index, std::string_view text)
+static void draw_text(window* w, int row, int column, int face_index, std::string_view text,
+                      int columns)
 {
     if (text.empty())
         return;
@@ -166,7 +167,7 @@ static void draw_text(window* w, int row, int column, int face_index, std::strin
     look face = look_of(w, face_index);
     tty_set_logical_cursor(c, row, column);
     turn_on(c, face);
-    tty_put_characters(c, text);
+    tty_put_characters(c, text, columns);
     turn_off(c, face);
 }
 
@@ -255,7 +256,8 @@ void tty_draw_block(window* w, screen_line* line, int block, int first, int end,
     int row = line->baseline_y - 1, column = start_pixel, run_end = 0,
         face_index = default_face_index;
     auto write_run = [&] {
-        draw_text(w, row, column, face_index, {run_text.data, size_t(run_text.cur)});
+        draw_text(w, row, column, face_index, {run_text.data, size_t(run_text.cur)},
+                  run_end - column);
         run_text.clear();
     };
     for (int i = first; i < end; ++i) {
@@ -279,8 +281,8 @@ void tty_draw_vertical_divider(window* w, bool)
     int column = w->left_px + window_left_edge_reserve_width(w, false) - 1;
     int bottom = w->top_px + w->height_px - window_bottom_edge_reserve_height(w);
     for (int row = w->top_px + window_top_edge_reserve_height(w); row < bottom; ++row)
-        draw_text(w, row, column, default_face_index, "|");
-    draw_text(w, bottom, column, modeline_face_index, "|");
+        draw_text(w, row, column, default_face_index, "|", 1);
+    draw_text(w, bottom, column, modeline_face_index, "|", 1);
 }
 
 // ---- Clearing
